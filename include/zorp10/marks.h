@@ -1,0 +1,55 @@
+/* The marks with which the headers of this library say what a C prototype can't. They mean nothing to the compiler;
+ * the build reads them from the same headers and writes every layer, call format, trace line and record table from them.
+ * A parameter without a mark is an input. Keep formatters away from these headers: the call trace prints each
+ * declaration's text as it stands. */
+#ifndef ZORP10_MARKS_H
+#define ZORP10_MARKS_H
+
+#ifdef __cplusplus
+#define ZORP_BEGIN _Pragma("GCC visibility push(default)") extern "C" {
+#define ZORP_END } _Pragma("GCC visibility pop")
+#define ZORP_INT32_ENUM : int32
+#else
+#define ZORP_BEGIN _Pragma("GCC visibility push(default)")
+#define ZORP_END _Pragma("GCC visibility pop")
+#define ZORP_INT32_ENUM
+#endif
+
+/* What stands behind an operation. */
+#define ZORP_REMOTE               /* one remote call of the same name */
+#define ZORP_CLIENT               /* a body written by hand, run on a ticket */
+#define ZORP_LOCAL                /* a body written by hand, run on the caller's thread: no ticket */
+#define ZORP_PLAIN                /* an exported function without trace, checks or layers */
+#define ZORP_VERSION(major, minor) /* answers the family's interface version, which also goes out with its remote calls */
+#define ZORP_PHYSICAL             /* a remote call that only bodies written by hand make */
+
+/* How an operation is called. */
+#define ZORP_UNCHECKED            /* takes a server handle in any state */
+#define ZORP_ONCE                 /* must not be repeated once its request went out */
+#define ZORP_PUSH                 /* sent one way: no reply is waited for */
+#define ZORP_SUBSCRIPTION         /* runs until its ticket is cancelled, so it needs one, and a callback */
+
+/* Which way a parameter goes. */
+#define ZORP_OUT
+#define ZORP_INOUT
+#define ZORP_NEW                  /* an output that the library allocates; the caller releases it */
+
+/* Arrays with their count. The first is an array of the caller's, the second one that the library allocates. */
+#define ZORP_ARRAY(type, name, count) type *name
+#define ZORP_NEW_ARRAY(type, name, count) type **name
+
+/* What else is to be known of a parameter. */
+#define ZORP_SIZE(bytes)          /* the size of the caller's text buffer, or of each one in an array of them */
+#define ZORP_BOUND(length)        /* the parameter that bounds how much of the text is traced */
+#define ZORP_CREDENTIAL           /* enciphered on the wire */
+#define ZORP_MASKED               /* never shown in the trace */
+#define ZORP_ORIGINAL             /* the body needs the caller's own record, never a private copy */
+#define ZORP_CARRIER              /* with two sessions: the one whose connection carries the call */
+
+/* The trailing ticket of every operation that can run in the background. */
+#define ZORP_TICKET TessaryNBTicket *nbticket
+
+/* An enumerator's description for people. */
+#define ZORP_MEANS(text)
+
+#endif

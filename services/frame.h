@@ -1,0 +1,238 @@
+// The call frame: every operation of every family runs through the layers declared here. The build writes a table and a
+// few one-line entry points for each operation from its declaration; what the layers do stands once, in this folder.
+#pragma once
+
+#include <atomic>
+#include <bit>
+#include <cstdio>
+#include <cstring>
+#include <span>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+
+#include "zorpcore.h"
+
+namespace zorp10 {
+
+// One argument or result of any type, as the layers hand them on.
+class Slot {
+public:
+    Slot() = default;
+    template <class T>
+    explicit Slot(T value)
+    {
+        static_assert(sizeof value <= sizeof bytes_ && std::is_trivially_copyable_v<T>);
+        std::memcpy(bytes_, &value, sizeof value);
+    }
+
+    template <class T>
+    T as() const
+    {
+        T value;
+        std::memcpy(&value, bytes_, sizeof value);
+        return value;
+    }
+    void *where() { return bytes_; }
+    const void *where() const { return bytes_; }
+
+private:
+    alignas(8) char bytes_[8]{};
+};
+
+struct EnumType {
+    struct Value {
+        int32 value;
+        const char *name;
+        const char *description;
+    };
+    const char *name;
+    std::span<const Value> values;
+};
+const EnumType::Value *find(const EnumType &type, int32 value); // NULL: not in the table
+
+struct RecordType;
+
+// A parameter of an operation or a field of a record.
+struct Item {
+    enum class Kind : uint8 {
+        int32_,
+        uint32_,
+        enumeration,
+        int64_,
+        uint64_,
+        boolean_,
+        float32_,
+        byte,   // int8, uint8 or char, only in arrays
+        text,   // char *
+        record, // a pointer to a record; in an array with record_values the records themselves
+        server_handle,
+        session_handle,
+        ticket,
+        opaque,   // void *
+        callback, // and a pointer to a handle pointer: not printable
+    };
+    enum class Shape : uint8 {
+        value,
+        pointer,   // to one value: int32 *, char **, TessaryKey **
+        buffer,    // the caller's text buffer
+        array,     // the caller's array
+        new_array, // a pointer to an array that the library allocates
+    };
+    enum class Way : uint8 { in, out, in_out, out_new };
+
+    const char *name;
+    const char *declaration; // as the trace prints it
+    Kind kind;
+    Shape shape = Shape::value;
+    Way way = Way::in;
+    const EnumType *enumeration = nullptr;
+    const RecordType *record = nullptr;
+    int32 offset = 0;            // of a field in its record
+    int8 count = -1;             // an array's count, as an index among its sisters
+    int8 bound = -1;             // what bounds the traced part of a text, likewise
+    int32 size = 0;              // of the caller's text buffer, or of each one in an array of them
+    bool record_values = false;  // the array holds records, not pointers to them
+    bool credential = false;     // enciphered on the wire
+    bool masked = false;         // never shown in the trace
+    bool original = false;       // the body gets the caller's own record, never a private copy
+};
+
+struct RecordType {
+    const char *name;
+    int32 size;
+    std::span<const Item> fields;
+    char *format;         // NULL for records that never cross the wire
+    const int64 *offsets; // the record's table for the core
+};
+
+struct Family {
+    const char *name; // "FEAT"
+    int32 major;
+    int32 minor;
+    char *(*result_name)(TessaryResult); // the family's own lookup, for its trace
+};
+
+// What a remote call needs of its connection, read once at its start.
+struct Wire {
+    int32 uid;
+    int32 version;
+    int32 encrypted;
+    zorpcore_cipher *out;
+    zorpcore_cipher *in;
+};
+
+struct Operation {
+    enum class Body : uint8 { remote, client, version, local };
+    enum class Returns : uint8 { nothing, result, number, pointer, text };
+
+    const char *name;
+    const Family *family;
+    std::span<const Item> parameters; // the ticket last
+    Body body;
+    Returns returns = Returns::result;
+    bool physical = false;     // a remote call that only bodies written by hand make: no in-process shortcut
+    bool unchecked = false;    // takes a server handle in any state
+    bool once = false;         // not repeated once its request went out
+    bool push = false;         // one way
+    bool subscription = false; // refused without a ticket and without a callback
+    bool gate = true;          // asks whether the server has the call with this interface
+    int8 carrier = -1;         // the handle whose connection carries the call, as an index; -1: none
+    int8 other_session = -1;   // a second session, which must be open too
+
+    // Call formats and fingerprints.
+    const char *request = "";
+    const char *reply = "";
+    const char *copy = "";    // private copies of the inputs
+    const char *rebuild = ""; // and back
+    const char *call_fingerprint = "";
+    const char *interface_fingerprint = "";
+
+    // The call expressions, whose arguments differ from operation to operation.
+    int32 (*encode)(const Wire &, char **request, const Slot *) = nullptr;
+    int32 (*decode)(const Wire &, const char *reply, int32 *result, const Slot *) = nullptr;
+    int32 (*copy_inputs)(char **copy, const Slot *) = nullptr;
+    int32 (*rebuild_inputs)(void **allocations, const char *copy, Slot *) = nullptr;
+    Slot (*in_process)(trpc_lpc_function, const Slot *) = nullptr;
+    TessaryResult (*nonblocking)(void *block) = nullptr;
+    Slot (*retry)(const Slot *) = nullptr;
+    Slot (*blocking)(const Slot *) = nullptr;
+    std::atomic<int32> *fingerprint = nullptr; // the core's last answer for this call, -1 before the first
+};
+
+// The layers. Each takes the operation's arguments in declared order.
+Slot public_layer(const Operation &, const Slot *arguments);
+Slot local_layer(const Operation &, const Slot *arguments); // for operations without a ticket
+TessaryResult nonblocking_layer(const Operation &, void *block);
+Slot retry_layer(const Operation &, const Slot *arguments);
+Slot remote_call(const Operation &, const Slot *arguments);
+Slot client_version(const Operation &, const Slot *arguments);
+Slot clocked(const Operation &, const Slot *arguments); // the retry layer of an operation without a ticket
+
+// What a body written by hand can say to the retry layer that runs it. Both speak of this thread's innermost such body.
+bool request_went_out();  // since the body started, a call marked as not to be repeated reached the wire
+void forbid_repetition(); // whatever the result, this body isn't run again for this call
+
+// From typed C functions to slots and back.
+template <class Result, class... Arguments>
+Result enter(Slot (*layer)(const Operation &, const Slot *), const Operation &operation, Arguments... arguments)
+{
+    const Slot slots[] = {Slot(arguments)..., Slot()};
+    if constexpr (std::is_void_v<Result>)
+        layer(operation, slots);
+    else
+        return layer(operation, slots).template as<Result>();
+}
+
+template <auto Function>
+struct Call;
+template <class Result, class... Arguments, Result (*Function)(Arguments...)>
+struct Call<Function> {
+    static Slot with(const Slot *slots) { return with(slots, std::index_sequence_for<Arguments...>()); }
+
+    // The same call served in this process: without the server handle and the ticket, a session by its id, and a NULL last.
+    static Slot in_process(trpc_lpc_function function, const Slot *slots)
+    {
+        return in_process(function, slots, std::make_index_sequence<sizeof...(Arguments) - 2>());
+    }
+
+private:
+    template <std::size_t... I>
+    static Slot with(const Slot *slots, std::index_sequence<I...>)
+    {
+        if constexpr (std::is_void_v<Result>) {
+            Function(slots[I].template as<Arguments>()...);
+            return {};
+        } else {
+            return Slot(Function(slots[I].template as<Arguments>()...));
+        }
+    }
+
+    template <std::size_t... I>
+    static Slot in_process(trpc_lpc_function function, const Slot *slots, std::index_sequence<I...>)
+    {
+        using All = std::tuple<Arguments...>;
+        using First = std::tuple_element_t<0, All>;
+        if constexpr (std::is_same_v<First, TessarySessionHandle *>) {
+            using Served = Result (*)(int32, std::tuple_element_t<I + 1, All>..., void *);
+            return result(reinterpret_cast<Served>(function), slots[0].template as<First>()->session_id,
+                          slots[I + 1].template as<std::tuple_element_t<I + 1, All>>()..., nullptr);
+        } else {
+            using Served = Result (*)(std::tuple_element_t<I + 1, All>..., void *);
+            return result(reinterpret_cast<Served>(function), slots[I + 1].template as<std::tuple_element_t<I + 1, All>>()..., nullptr);
+        }
+    }
+
+    template <class Served, class... Given>
+    static Slot result(Served function, Given... given)
+    {
+        if constexpr (std::is_void_v<Result>) {
+            function(given...);
+            return {};
+        } else {
+            return Slot(function(given...));
+        }
+    }
+};
+
+} // namespace zorp10
