@@ -29,8 +29,8 @@ struct Value {
     Kind kind = Kind::absent;
     std::int64_t number = 0;  // int32, int64, boolean, opaque
     float real = 0;           // float32
-    std::string text;         // text, credential, bytes
-    std::vector<Value> items; // array, record
+    std::string text{};       // text, credential, bytes
+    std::vector<Value> items{}; // array, record
 
     static Value none() { return {}; }
     static Value of(std::int32_t value) { return {.kind = Kind::int32, .number = value}; }
