@@ -5,11 +5,9 @@
 #include <openssl/kdf.h>
 #include <openssl/params.h>
 
-namespace zorpcore
-{
+namespace zorpcore {
 
-namespace
-{
+namespace {
 
 // A sealed message: the nonce's 64-bit number, the enciphered bytes, the tag.
 constexpr std::size_t number_size = 8;

@@ -5,8 +5,7 @@
 #include "cipher.h"
 #include "zorpcore.h"
 
-namespace zorpcore
-{
+namespace zorpcore {
 
 struct CipherState : zorpcore_cipher {
     std::shared_ptr<Cipher> cipher;

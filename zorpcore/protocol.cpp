@@ -2,11 +2,9 @@
 
 #include <algorithm>
 
-namespace zorpcore::protocol
-{
+namespace zorpcore::protocol {
 
-namespace
-{
+namespace {
 
 PublicKey read_key(Reader &from)
 {

@@ -6,8 +6,7 @@
 
 #include "values.h"
 
-namespace zorpcore
-{
+namespace zorpcore {
 
 static_assert(std::endian::native == std::endian::little, "packed arrays are copied as they stand in memory");
 
@@ -26,8 +25,7 @@ constexpr std::size_t packed_size(Value::Kind kind)
 
 // Output has extend(size), which makes room behind what is written so far, and throws std::bad_alloc when there is none.
 template <class Output>
-class ValueWriter
-{
+class ValueWriter {
 public:
     ValueWriter(Output &to, Cipher *cipher) : to_(to), cipher_(cipher) {}
 
@@ -74,8 +72,7 @@ private:
     Cipher *cipher_;
 };
 
-class ValueReader : public Reader
-{
+class ValueReader : public Reader {
 public:
     struct Array {
         std::uint32_t count;

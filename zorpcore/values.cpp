@@ -20,17 +20,14 @@
 
 #include <algorithm>
 
-namespace zorpcore
-{
+namespace zorpcore {
 
-namespace
-{
+namespace {
 
 // Values take far more memory than their bytes, so a body may not have more of them than this.
 constexpr std::size_t max_values = 1u << 20;
 
-class Body
-{
+class Body {
 public:
     char *extend(std::size_t size)
     {
@@ -87,8 +84,7 @@ bool write(const Value &value, BodyWriter &to)
 }
 
 // Reads a whole body's values. What is malformed makes the reader fail; the values are then of no use.
-class BodyReader
-{
+class BodyReader {
 public:
     BodyReader(View values, const Cipher *cipher) : from_(values), cipher_(cipher) {}
 
