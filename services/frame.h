@@ -15,6 +15,8 @@
 
 namespace zorp10 {
 
+inline constexpr std::size_t max_parameters = 24; // of any operation
+
 // One argument or result of any type, as the layers hand them on.
 class Slot {
 public:
@@ -39,6 +41,9 @@ public:
 private:
     alignas(8) char bytes_[8]{};
 };
+
+// The count behind an IN,OUT pointer, 0 without one.
+inline int32 count_behind(const Slot &pointer) { return pointer.as<int32 *>() ? *pointer.as<int32 *>() : 0; }
 
 struct EnumType {
     struct Value {
@@ -178,6 +183,7 @@ void forbid_repetition(); // whatever the result, this body isn't run again for 
 template <class Result, class... Arguments>
 Result enter(Slot (*layer)(const Operation &, const Slot *), const Operation &operation, Arguments... arguments)
 {
+    static_assert(sizeof...(Arguments) <= max_parameters);
     const Slot slots[] = {Slot(arguments)..., Slot()};
     if constexpr (std::is_void_v<Result>)
         layer(operation, slots);
