@@ -41,13 +41,13 @@ struct Answer {
 
 // How a test bends a call; what isn't set stays as it is.
 struct Bend {
-    std::optional<Answer> answer;                // in place of the server's own
+    std::optional<Answer> answer{};              // in place of the server's own
     bool not_offered = false;                    // the server doesn't know the call
     std::chrono::milliseconds delay{0};          // before answering, with signs of life
     bool hold = false;                           // until release(), with signs of life
     bool silent = false;                         // never answers, no sign of life
     std::size_t truncate = 0;                    // leaves this many bytes off the reply's end
-    std::optional<zorpcore::Bytes> raw_reply;    // these bytes in place of a well-formed reply
+    std::optional<zorpcore::Bytes> raw_reply{};  // these bytes in place of a well-formed reply
     enum class Cut { none, before_reply, after_reply } cut = Cut::none; // the work is done in either case
     int times = -1; // how many calls it holds for; -1: all
 };

@@ -36,10 +36,10 @@ class Stream {
 public:
     Stream(Socket socket, SSL_CTX *tls); // NULL: plain
 
-    bool open();                                              // the TLS handshake
-    std::size_t receive(std::span<char> into);                // waits for at least one byte; 0: it has ended
-    bool send(zorpcore::View bytes);                          // false: it has ended, or the client takes nothing
-    void cut();                                               // from any thread
+    bool open();                               // the TLS handshake
+    std::size_t receive(std::span<char> into); // waits for at least one byte; 0: it has ended
+    bool send(zorpcore::View bytes);           // false: it has ended, or the client takes nothing
+    void cut();                                // from any thread
 
 private:
     std::size_t receive_raw(std::span<char> into);
