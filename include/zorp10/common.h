@@ -228,10 +228,30 @@ typedef struct TessarySessionHandle {
     TessaryServerHandle *server_handle;
 } TessarySessionHandle;
 
+/* A list of attributes: entry i is element i of each array. An array that isn't there is NULL; so is a key, a value or
+ * a nested list that isn't there. The list owns all of it; freeTessaryAttributes releases it at every depth. */
+typedef struct TessaryAttributes TessaryAttributes;
+struct TessaryAttributes {
+    ZORP_ARRAY(char *, keys, num_attributes);
+    ZORP_ARRAY(char *, values, num_attributes);
+    ZORP_ARRAY(boolean, locked, num_attributes);
+    ZORP_ARRAY(TessaryAttributes *, subattrs, num_attributes);
+    int32 num_attributes;
+};
+
 /* A call that runs in the background. NB_zero prepares one. */
 typedef struct TessaryNBTicket {
     int64 ID; /* -1: not in use */
     TessaryServerHandle *server_handle;
 } TessaryNBTicket;
+
+ZORP_BEGIN
+
+ZORP_VERSION(1, 11) void COMMON_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_END
 
 #endif

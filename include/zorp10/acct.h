@@ -1,0 +1,161 @@
+#ifndef ZORP10_ACCT_H
+#define ZORP10_ACCT_H
+
+#include <zorp10/common.h>
+
+ZORP_BEGIN
+
+enum TessaryAccountingEventType ZORP_INT32_ENUM {
+    TESSARY_ACCTEVENTTYPE_NEW_ENTRY = 0,
+    TESSARY_ACCTEVENTTYPE_JOBLOG_CLEARED = 1,
+    TESSARY_ACCTEVENTTYPE_JOBLOG_ROLLED = 2
+};
+
+typedef struct TessaryAccountingEvent TessaryAccountingEvent;
+typedef struct TessaryExtendedAccountingEvent TessaryExtendedAccountingEvent;
+
+struct TessaryAccountingEvent {
+    enum TessaryAccountingEventType event_type;
+    TessaryAttributes *new_record;
+    int32 record_idx;
+    TessaryServerHandle *server_handle;
+};
+
+struct TessaryExtendedAccountingEvent {
+    enum TessaryAccountingEventType event_type;
+    TessaryAttributes *new_record;
+    int32 record_offset;
+    uint64 record_index;
+    TessaryServerHandle *server_handle;
+};
+
+ZORP_VERSION(1, 6) void ACCT_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_REMOTE void ACCT_query_api_version(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult ACCT_openSession(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT TessarySessionHandle *handle,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult ACCT_getJobLog(
+    TessarySessionHandle *handle,
+    ZORP_NEW_ARRAY(TessaryAttributes *, jobLog, num_jobs),
+    ZORP_OUT int32 *num_jobs,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_getFirstIndex(TessarySessionHandle *handle, ZORP_OUT uint64 *index, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_getJobLogPortionEx(
+    TessarySessionHandle *handle,
+    ZORP_NEW_ARRAY(TessaryAttributes *, jobLog, num_jobs),
+    ZORP_OUT int32 *num_jobs,
+    uint64 index,
+    int32 max_jobs,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_getJobLogPortion(
+    TessarySessionHandle *handle,
+    ZORP_NEW_ARRAY(TessaryAttributes *, jobLog, num_jobs),
+    ZORP_OUT int32 *num_jobs,
+    int32 offset,
+    int32 max_jobs,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_getJobLogLength(TessarySessionHandle *handle, ZORP_OUT int32 *length, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_getJobLogWithSelectedAttributes(
+    TessarySessionHandle *handle,
+    int32 skip,
+    int32 max,
+    TessaryAttributes *selected_attributes,
+    ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_jobs),
+    ZORP_OUT int32 *num_jobs,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_getJobLogWithSelectedAttributesEx(
+    TessarySessionHandle *handle,
+    uint64 offset,
+    int32 max,
+    TessaryAttributes *selected_attributes,
+    ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_jobs),
+    ZORP_OUT int32 *num_jobs,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_getGlobalPageCounters(
+    TessarySessionHandle *handle,
+    int32 device_index,
+    ZORP_NEW TessaryAttributes **counter_data,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_setLimit(TessarySessionHandle *handle, int32 limit, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_getLimit(TessarySessionHandle *handle, ZORP_OUT int32 *limit, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_applyLimit(TessarySessionHandle *handle, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_clearJobLog(TessarySessionHandle *handle, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult ACCT_deleteLastJobs(TessarySessionHandle *handle, int32 num_jobs, ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult ACCT_searchLogByJobID(
+    TessarySessionHandle *handle,
+    char *JobID,
+    ZORP_NEW_ARRAY(TessaryAttributes *, jobLogEntries, num_entries),
+    ZORP_OUT int32 *num_entries,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult ACCT_getLatestLogEntryWithSelectedID(
+    TessarySessionHandle *handle,
+    char *JobID,
+    ZORP_NEW TessaryAttributes **foundEntry,
+    ZORP_TICKET);
+
+ZORP_LOCAL TessaryResult ACCT_duplicateTessaryAccountingEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_INOUT TessaryAccountingEvent **dest,
+    TessaryAccountingEvent *source);
+
+ZORP_LOCAL TessaryResult ACCT_duplicateTessaryExtendedAccountingEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_INOUT TessaryExtendedAccountingEvent **dest,
+    TessaryExtendedAccountingEvent *source);
+
+ZORP_LOCAL TessaryResult ACCT_freeTessaryAccountingEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryAccountingEvent *ev);
+
+ZORP_LOCAL TessaryResult ACCT_freeTessaryExtendedAccountingEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryExtendedAccountingEvent *ev);
+
+ZORP_CLIENT TessaryResult ACCT_getEvents(
+    TessarySessionHandle *handle,
+    void (*callback)(TessaryAccountingEvent *),
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult ACCT_getEventsEx(
+    TessarySessionHandle *handle,
+    void (*callback)(TessaryAccountingEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult ACCT_getEventsWithSelectedAttributes(
+    TessarySessionHandle *handle,
+    void (*callback)(TessaryExtendedAccountingEvent *, void *),
+    void * local_state,
+    TessaryAttributes *attrs,
+    ZORP_TICKET);
+
+ZORP_END
+
+#endif

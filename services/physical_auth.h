@@ -1,0 +1,28 @@
+#ifndef ZORP_PHYSICAL_AUTH_H
+#define ZORP_PHYSICAL_AUTH_H
+
+#include <zorp10/auth.h>
+
+ZORP_BEGIN
+
+ZORP_PHYSICAL TessaryResult trpc_physical_AUTH_login(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_CREDENTIAL char *username,
+    ZORP_CREDENTIAL char *password,
+    ZORP_OUT TessarySessionHandle *handle,
+    ZORP_TICKET);
+
+ZORP_PHYSICAL TessaryResult trpc_physical_AUTH_logout(TessarySessionHandle *handle, ZORP_TICKET);
+
+ZORP_PHYSICAL TessaryResult trpc_physical_AUTH_analyzePasswordEx(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *password,
+    ZORP_TICKET);
+
+ZORP_PHYSICAL int32 trpc_physical_AUTH_getNumClasses(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+
+ZORP_PHYSICAL int32 trpc_physical_AUTH_getNumUsers(TessarySessionHandle *handle, ZORP_TICKET);
+
+ZORP_END
+
+#endif
