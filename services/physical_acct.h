@@ -1,5 +1,5 @@
-#ifndef ZORP_PHYSICAL_ACCT_H
-#define ZORP_PHYSICAL_ACCT_H
+// Remote calls of the ACCT family that only bodies written by hand make.
+#pragma once
 
 #include <zorp10/acct.h>
 
@@ -8,7 +8,7 @@ ZORP_BEGIN
 ZORP_PHYSICAL TessaryResult trpc_physical_ACCT_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
@@ -19,5 +19,3 @@ ZORP_PHYSICAL TessaryResult trpc_physical_ACCT_getJobLog(
     ZORP_TICKET);
 
 ZORP_END
-
-#endif

@@ -1,5 +1,5 @@
-#ifndef ZORP_PHYSICAL_ATTR_H
-#define ZORP_PHYSICAL_ATTR_H
+// Remote calls of the ATTR family that only bodies written by hand make.
+#pragma once
 
 #include <zorp10/attr.h>
 
@@ -7,11 +7,9 @@ ZORP_BEGIN
 
 ZORP_PHYSICAL TessaryResult trpc_physical_ATTR_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *username,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
 ZORP_END
-
-#endif

@@ -1,10 +1,11 @@
-#ifndef ZORP_PHYSICAL_DEV_H
-#define ZORP_PHYSICAL_DEV_H
+// Remote calls of the DEV family that only bodies written by hand make.
+#pragma once
 
 #include <zorp10/dev.h>
 
 ZORP_BEGIN
 
+/* Answers the number itself, or a result code below 0. */
 ZORP_PHYSICAL int32 trpc_physical_DEV_getNumDevices(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_getCurrentEvents(
@@ -25,7 +26,7 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DEV_getMessages(
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printPage2(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     int32 device_index,
     TessaryPage page,
     ZORP_TICKET);
@@ -39,7 +40,7 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printPage(
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printAlignmentPage2(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     int32 device_index,
     char *tray_name,
     int32 duplex,
@@ -57,7 +58,7 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printAlignmentPage(
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printAlignmentConfirmationPage2(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     int32 device_index,
     char *tray_name,
     int32 duplex,
@@ -117,12 +118,10 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DEV_setDuplexFineAlignment(
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_diagnostic(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     int32 device_index,
     TessaryDeviceDiagnostic diagnostic_type,
     int32 time,
     ZORP_TICKET);
 
 ZORP_END
-
-#endif

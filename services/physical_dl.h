@@ -1,5 +1,5 @@
-#ifndef ZORP_PHYSICAL_DL_H
-#define ZORP_PHYSICAL_DL_H
+// Remote calls of the DL family that only bodies written by hand make.
+#pragma once
 
 #include <zorp10/dl.h>
 
@@ -11,7 +11,7 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DL_openSession(
     char *jobtitle,
     char *jobuser,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
@@ -22,7 +22,7 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DL_openSessionWithJobID(
     char *jobuser,
     char *JobID,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
@@ -34,7 +34,7 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DL_openSessionWithJobID2(
     char *JobID,
     char *timestamp_created,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
@@ -45,7 +45,7 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DL_openSessionWithInitialAction(
     char *jobtitle,
     char *jobuser,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
@@ -57,7 +57,7 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DL_openSessionWithJobIDAndInitialActio
     char *jobuser,
     char *JobID,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     char *timestamp_created,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
@@ -76,6 +76,7 @@ ZORP_PHYSICAL ZORP_PUSH TessaryResult trpc_physical_DL_pushBuffer(
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DL_checkError(TessarySessionHandle *handle, ZORP_TICKET);
 
+/* dl_handle is the session ID of a print-data session. */
 ZORP_PHYSICAL TessaryResult trpc_physical_DL_writeLocalFile(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 dl_handle,
@@ -83,5 +84,3 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DL_writeLocalFile(
     ZORP_TICKET);
 
 ZORP_END
-
-#endif

@@ -1,5 +1,5 @@
-#ifndef ZORP_PHYSICAL_FONT_H
-#define ZORP_PHYSICAL_FONT_H
+// Remote calls of the FONT family that only bodies written by hand make.
+#pragma once
 
 #include <zorp10/font.h>
 
@@ -8,7 +8,7 @@ ZORP_BEGIN
 ZORP_PHYSICAL TessaryResult trpc_physical_FONT_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
@@ -33,5 +33,3 @@ ZORP_PHYSICAL TessaryResult trpc_physical_FONT_restore(
     ZORP_TICKET);
 
 ZORP_END
-
-#endif

@@ -1,5 +1,5 @@
-#ifndef ZORP_PHYSICAL_FT_H
-#define ZORP_PHYSICAL_FT_H
+// Remote calls of the FT family that only bodies written by hand make.
+#pragma once
 
 #include <zorp10/ft.h>
 
@@ -8,7 +8,7 @@ ZORP_BEGIN
 ZORP_PHYSICAL TessaryResult trpc_physical_FT_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
@@ -52,11 +52,10 @@ ZORP_PHYSICAL TessaryResult trpc_physical_FT_read(
     ZORP_INOUT int32 *length,
     ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_FT_streamFile(
+/* A second request would send the file again, behind the pieces of the first. */
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_FT_streamFile(
     TessarySessionHandle *handle,
     char *remoteFileName,
     ZORP_TICKET);
 
 ZORP_END
-
-#endif

@@ -1,5 +1,5 @@
-#ifndef ZORP_PHYSICAL_JOBM_H
-#define ZORP_PHYSICAL_JOBM_H
+// Remote calls of the JOBM family that only bodies written by hand make.
+#pragma once
 
 #include <zorp10/jobm.h>
 
@@ -7,8 +7,8 @@ ZORP_BEGIN
 
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *username,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_OUT TessarySessionHandle *session,
     ZORP_TICKET);
 
@@ -67,13 +67,7 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_getPreflightResultFile(
     TessarySessionHandle *session,
     boolean generate,
     char *job_id,
-    ZORP_OUT ZORP_SIZE(64) char *result_file,
-    ZORP_TICKET);
-
-ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
-    TessarySessionHandle *session,
-    char *job_id,
-    TessaryPreflightAction action,
+    ZORP_OUT ZORP_SIZE(512) char *result_file,
     ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_checkRipDuplication(
@@ -146,7 +140,7 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_relocateJobs(
     ZORP_INOUT int32 *num_jobs,
     char *destination,
     ZORP_CREDENTIAL char *remoteuser,
-    ZORP_CREDENTIAL char *remotepassword,
+    ZORP_MASKED ZORP_CREDENTIAL char *remotepassword,
     ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_getJobResourcePath(
@@ -156,5 +150,3 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_getJobResourcePath(
     ZORP_TICKET);
 
 ZORP_END
-
-#endif

@@ -1,5 +1,5 @@
-#ifndef ZORP_PHYSICAL_LOCL_H
-#define ZORP_PHYSICAL_LOCL_H
+// Remote calls of the LOCL family that only bodies written by hand make.
+#pragma once
 
 #include <zorp10/locl.h>
 
@@ -44,5 +44,3 @@ ZORP_PHYSICAL TessaryResult trpc_physical_LOCL_getStringsWithContext(
     ZORP_TICKET);
 
 ZORP_END
-
-#endif

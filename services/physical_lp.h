@@ -1,5 +1,5 @@
-#ifndef ZORP_PHYSICAL_LP_H
-#define ZORP_PHYSICAL_LP_H
+// Remote calls of the LP family that only bodies written by hand make.
+#pragma once
 
 #include <zorp10/lp.h>
 
@@ -8,10 +8,8 @@ ZORP_BEGIN
 ZORP_PHYSICAL TessaryResult trpc_physical_LP_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
 ZORP_END
-
-#endif

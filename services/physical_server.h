@@ -1,5 +1,5 @@
-#ifndef ZORP_PHYSICAL_SERVER_H
-#define ZORP_PHYSICAL_SERVER_H
+// Remote calls of the SERVER family that only bodies written by hand make.
+#pragma once
 
 #include <zorp10/server.h>
 
@@ -32,19 +32,19 @@ ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_getDiskInfoEx(
 ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_restart(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_reboot(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_waitAndRestart(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     boolean do_reboot,
     int32 delay_seconds,
     ZORP_TICKET);
@@ -52,44 +52,44 @@ ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_waitAndRestart(
 ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_shutdown(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_clear(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_restoreDefaults(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_restoreNetworkFactoryDefaults(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_clearVideoMailboxJobs(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_saveConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     char *filename,
     ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *password,
+    ZORP_MASKED ZORP_CREDENTIAL char *password,
     char *filename,
     ZORP_TICKET);
 
@@ -100,5 +100,3 @@ ZORP_PHYSICAL TessaryResult trpc_physical_SERVER_getTimeOfDay(
     ZORP_TICKET);
 
 ZORP_END
-
-#endif

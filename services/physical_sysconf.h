@@ -1,5 +1,5 @@
-#ifndef ZORP_PHYSICAL_SYSCONF_H
-#define ZORP_PHYSICAL_SYSCONF_H
+// Remote calls of the SYSCONF family that only bodies written by hand make.
+#pragma once
 
 #include <zorp10/sysconf.h>
 
@@ -41,5 +41,3 @@ ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_getSystemConfiguration(
     ZORP_TICKET);
 
 ZORP_END
-
-#endif

@@ -1,3 +1,4 @@
+/* Print devices: the engines behind a server, numbered from 0. */
 #ifndef ZORP10_DEV_H
 #define ZORP10_DEV_H
 
@@ -5,16 +6,23 @@
 
 ZORP_BEGIN
 
+typedef struct TessaryDeviceInfo TessaryDeviceInfo;
+typedef struct TessaryTrayInfo TessaryTrayInfo;
+typedef struct TessaryFineAlignTrayInfo TessaryFineAlignTrayInfo;
+typedef struct TessaryDeviceEvent TessaryDeviceEvent;
+
 typedef enum TessaryDeviceState ZORP_INT32_ENUM {
     TESSARY_DEVICE_STATE_DISCONNECTED = 0,
     TESSARY_DEVICE_STATE_OFFLINE = 1,
     TESSARY_DEVICE_STATE_ONLINE = 2
 } TessaryDeviceState;
+ZORP_LOOKUPS(TessaryDeviceState);
 
 typedef enum TessaryDeviceEventOperation ZORP_INT32_ENUM {
     TESSARY_DEVICE_EVENT_OP_EVENT_OCCURRED = 1,
     TESSARY_DEVICE_EVENT_OP_EVENT_CANCELED = 2
 } TessaryDeviceEventOperation;
+ZORP_LOOKUPS(TessaryDeviceEventOperation);
 
 typedef enum TessaryDeviceEventID ZORP_INT32_ENUM {
     TESSARY_EVENT_DEVICE_UNKNOWN_EVENT = -1,
@@ -119,7 +127,9 @@ typedef enum TessaryDeviceEventID ZORP_INT32_ENUM {
     TESSARY_EVENT_DEVICE_ENGINE_STOPPED = 98,
     TESSARY_EVENT_DEVICE_MAX = 99
 } TessaryDeviceEventID;
+ZORP_LOOKUPS(TessaryDeviceEventID);
 
+/* The pages that a server can print of itself. */
 typedef enum TessaryPage ZORP_INT32_ENUM {
     TESSARY_CONFIG_PAGE = 0,
     TESSARY_PS_TEST_PAGE = 1,
@@ -145,6 +155,7 @@ typedef enum TessaryPage ZORP_INT32_ENUM {
     TESSARY_KESTRO_ERROR_LOG = 21,
     TESSARY_NUM_SYSTEM_PAGES = 22
 } TessaryPage;
+ZORP_LOOKUPS(TessaryPage);
 
 typedef enum TessaryDeviceDiagnostic ZORP_INT32_ENUM {
     TESSARY_DEV_DIAG_SCAN2PRINT = 0,
@@ -152,11 +163,7 @@ typedef enum TessaryDeviceDiagnostic ZORP_INT32_ENUM {
     TESSARY_DEV_DIAG_MULTIPASS = 2,
     TESSARY_DEV_DIAG_CABLECHECK = 3
 } TessaryDeviceDiagnostic;
-
-typedef struct TessaryDeviceInfo TessaryDeviceInfo;
-typedef struct TessaryTrayInfo TessaryTrayInfo;
-typedef struct TessaryFineAlignTrayInfo TessaryFineAlignTrayInfo;
-typedef struct TessaryDeviceEvent TessaryDeviceEvent;
+ZORP_LOOKUPS(TessaryDeviceDiagnostic);
 
 struct TessaryDeviceInfo {
     int32 device_index;
@@ -169,6 +176,7 @@ struct TessaryDeviceInfo {
     int32 load;
 };
 
+/* A tray with its media, and how its pages are aligned. Entry i of each array belongs to the same medium. */
 struct TessaryTrayInfo {
     char *tray_name;
     char *tray_alias;
@@ -207,6 +215,7 @@ struct TessaryFineAlignTrayInfo {
     uint64 duplex_alignment_timestamp;
 };
 
+/* Something has happened to a device. The record is only lent to the callback; duplicate it to keep it. */
 struct TessaryDeviceEvent {
     TessaryDeviceEventID ID;
     char *message;
@@ -214,23 +223,7 @@ struct TessaryDeviceEvent {
     TessaryServerHandle *server_handle;
 };
 
-ZORP_VERSION(1, 32) void DEV_client_api_version(
-    ZORP_OUT int32 *major_version,
-    ZORP_OUT int32 *minor_version,
-    ZORP_TICKET);
-
-ZORP_REMOTE void DEV_query_api_version(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_OUT int32 *major_version,
-    ZORP_OUT int32 *minor_version,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult DEV_getDeviceEventDescription(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryDeviceEventID id,
-    ZORP_NEW char **description,
-    ZORP_TICKET);
-
+/* Which devices there are, and what they are doing. */
 ZORP_CLIENT TessaryResult DEV_getNumDevices(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *num_devices,
@@ -256,13 +249,21 @@ ZORP_REMOTE TessaryResult DEV_getInfo(
 
 ZORP_CLIENT TessaryResult DEV_freeInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryDeviceInfo *info,
+    ZORP_ORIGINAL TessaryDeviceInfo *info,
     ZORP_TICKET);
 
+/* These two work without a connection. */
 ZORP_PLAIN TessaryResult DEV_duplicateTessaryDeviceInfo(TessaryDeviceInfo **dest, TessaryDeviceInfo *source);
 
 ZORP_PLAIN TessaryResult DEV_freeTessaryDeviceInfo(TessaryDeviceInfo *info);
 
+ZORP_REMOTE TessaryResult DEV_getDeviceAttributes(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW TessaryAttributes **attrs,
+    ZORP_TICKET);
+
+/* A device's present events and messages. Message i belongs to event i. want_ansi_translation has no effect. */
 ZORP_CLIENT TessaryResult DEV_getCurrentEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -303,9 +304,57 @@ ZORP_CLIENT TessaryResult DEV_getMessages2(
     int32 want_ansi_translation,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult DEV_pause(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index, ZORP_TICKET);
+ZORP_CLIENT TessaryResult DEV_getDeviceEventDescription(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryDeviceEventID id,
+    ZORP_NEW char **description,
+    ZORP_TICKET);
 
+/* Events, until the ticket is cancelled. */
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEvents(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryDeviceEvent *),
+    ZORP_TICKET);
+
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEventsEx(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryDeviceEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEvents2(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryDeviceEvent *, void *),
+    void * local_state,
+    int32 want_ansi_translation,
+    ZORP_TICKET);
+
+ZORP_LOCAL TessaryResult DEV_duplicateTessaryDeviceEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_INOUT TessaryDeviceEvent **dest,
+    TessaryDeviceEvent *source);
+
+ZORP_LOCAL TessaryResult DEV_freeTessaryDeviceEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryDeviceEvent *ev);
+
+/* Reports an event to the subscriptions of this connection. */
+ZORP_CLIENT TessaryResult DEV_setEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryDeviceEventID eventID,
+    TessaryDeviceEventOperation eventOperation,
+    char *eventMessage,
+    ZORP_TICKET);
+
+/* Control. */
+ZORP_REMOTE TessaryResult DEV_pause(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DEV_resume(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_getCalibrationMode(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_OUT int32 *state,
+    ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult DEV_setCalibrationMode(
     ZORP_INOUT TessaryServerHandle *server_handle,
@@ -322,10 +371,10 @@ ZORP_REMOTE TessaryResult DEV_setCalibrationMode2(
     ZORP_OUT int32 *result_code,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult DEV_getCalibrationMode(
+ZORP_REMOTE TessaryResult DEV_setSamplePrint(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
-    ZORP_OUT int32 *state,
+    boolean flag,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult DEV_videoActions(
@@ -335,39 +384,42 @@ ZORP_REMOTE TessaryResult DEV_videoActions(
     ZORP_NEW char **jsonOutput,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_getEvents(
+ZORP_CLIENT TessaryResult DEV_diagnostic(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    void (*callback)(TessaryDeviceEvent *),
+    int32 device_index,
+    TessaryDeviceDiagnostic diagnostic_type,
+    int32 time,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_getEventsEx(
+ZORP_REMOTE TessaryResult DEV_readEngineTable(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    void (*callback)(TessaryDeviceEvent *, void *),
-    void *local_state,
+    int32 device_index,
+    int32 table_num,
+    ZORP_NEW_ARRAY(int8, table_data, table_size),
+    ZORP_INOUT int32 *table_size,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_getEvents2(
+ZORP_REMOTE TessaryResult DEV_setEngineTable(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    void (*callback)(TessaryDeviceEvent *, void *),
-    void *local_state,
-    int32 want_ansi_translation,
+    int32 device_index,
+    int32 table_num,
+    ZORP_ARRAY(int8, table_data, table_size),
+    int32 table_size,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_setEvent(
+/* Pages. */
+ZORP_CLIENT TessaryResult DEV_getAvailablePages(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryDeviceEventID eventID,
-    TessaryDeviceEventOperation eventOperation,
-    char *eventMessage,
+    ZORP_NEW_ARRAY(TessaryPage, page_list, num_pages),
+    ZORP_OUT int32 *num_pages,
     ZORP_TICKET);
 
-ZORP_LOCAL TessaryResult DEV_duplicateTessaryDeviceEvent(
+/* A short name in capitals, the same in every language. */
+ZORP_CLIENT TessaryResult DEV_getPageName(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_INOUT TessaryDeviceEvent **dest,
-    TessaryDeviceEvent *source);
-
-ZORP_LOCAL TessaryResult DEV_freeTessaryDeviceEvent(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryDeviceEvent *ev);
+    TessaryPage page,
+    ZORP_NEW char **page_key,
+    ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult DEV_printPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
@@ -400,18 +452,45 @@ ZORP_CLIENT TessaryResult DEV_printAlignmentConfirmationPage(
     char *pageSize,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_getPageName(
+/* Trays. */
+ZORP_REMOTE TessaryResult DEV_getTrayInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryPage page,
-    ZORP_NEW char **page_key,
+    int32 device_index,
+    ZORP_NEW_ARRAY(TessaryTrayInfo *, tray_info, num_trays),
+    ZORP_OUT int32 *num_trays,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_getAvailablePages(
+/* Releases one record. Release the array with tessary_free. */
+ZORP_CLIENT TessaryResult DEV_freeTrayInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_NEW_ARRAY(TessaryPage, page_list, num_pages),
-    ZORP_OUT int32 *num_pages,
+    ZORP_ORIGINAL TessaryTrayInfo *info,
     ZORP_TICKET);
 
+ZORP_CLIENT TessaryResult DEV_getFineAlignTrayInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW_ARRAY(TessaryFineAlignTrayInfo *, tray_info, num_trays),
+    ZORP_OUT int32 *num_trays,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_freeFineAlignTrayInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_ORIGINAL TessaryFineAlignTrayInfo *info,
+    ZORP_TICKET);
+
+/* In points, across the feed (size_xd) and along it (size_fd). */
+ZORP_CLIENT TessaryResult DEV_getTrayMediaDimensions(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW_ARRAY(char *, tray_names, traycount),
+    ZORP_NEW_ARRAY(char *, size_names, traycount),
+    ZORP_NEW_ARRAY(float32, size_xd, traycount),
+    ZORP_NEW_ARRAY(float32, size_fd, traycount),
+    ZORP_NEW_ARRAY(int32, custom_size, traycount),
+    ZORP_OUT int32 *traycount,
+    ZORP_TICKET);
+
+/* Alignment, in whole steps or, where the server can, in fractions. */
 ZORP_REMOTE TessaryResult DEV_setAlignmentValues(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -444,30 +523,6 @@ ZORP_REMOTE TessaryResult DEV_setDuplexAlignmentValuesWithPageSize(
     char *pageSize,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult DEV_getTrayInfo(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    int32 device_index,
-    ZORP_NEW_ARRAY(TessaryTrayInfo *, tray_info, num_trays),
-    ZORP_OUT int32 *num_trays,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult DEV_freeTrayInfo(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryTrayInfo *info,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult DEV_getFineAlignTrayInfo(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    int32 device_index,
-    ZORP_NEW_ARRAY(TessaryFineAlignTrayInfo *, tray_info, num_trays),
-    ZORP_OUT int32 *num_trays,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult DEV_freeFineAlignTrayInfo(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryFineAlignTrayInfo *info,
-    ZORP_TICKET);
-
 ZORP_CLIENT TessaryResult DEV_setFineAlignment(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -491,50 +546,16 @@ ZORP_CLIENT TessaryResult DEV_setDuplexFineAlignment(
     char *pageSize,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_getTrayMediaDimensions(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    int32 device_index,
-    ZORP_NEW_ARRAY(char *, tray_names, traycount),
-    ZORP_NEW_ARRAY(char *, size_names, traycount),
-    ZORP_NEW_ARRAY(float32, size_xd, traycount),
-    ZORP_NEW_ARRAY(float32, size_fd, traycount),
-    ZORP_NEW_ARRAY(int32, custom_size, traycount),
-    ZORP_OUT int32 *traycount,
+/* The interface's version, the library's and the server's. */
+ZORP_VERSION(1, 32) void DEV_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_diagnostic(
+ZORP_REMOTE void DEV_query_api_version(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    int32 device_index,
-    TessaryDeviceDiagnostic diagnostic_type,
-    int32 time,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult DEV_getDeviceAttributes(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    int32 device_index,
-    ZORP_NEW TessaryAttributes **attrs,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult DEV_readEngineTable(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    int32 device_index,
-    int32 table_num,
-    ZORP_NEW_ARRAY(int8, table_data, table_size),
-    ZORP_INOUT int32 *table_size,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult DEV_setEngineTable(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    int32 device_index,
-    int32 table_num,
-    ZORP_ARRAY(int8, table_data, table_size),
-    int32 table_size,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult DEV_setSamplePrint(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    int32 device_index,
-    boolean flag,
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
 ZORP_END

@@ -1,3 +1,4 @@
+/* The fonts of a server's printer devices. */
 #ifndef ZORP10_FONT_H
 #define ZORP10_FONT_H
 
@@ -5,6 +6,9 @@
 
 ZORP_BEGIN
 
+typedef struct TessaryFontType TessaryFontType;
+
+/* Each names one kind, or several at once by the sum of their values. */
 typedef enum TessaryFontFormatType ZORP_INT32_ENUM {
     TESSARY_FONT_FORMAT_UNKNOWN = -1,
     TESSARY_FONT_FORMAT_ALL = 0,
@@ -15,6 +19,7 @@ typedef enum TessaryFontFormatType ZORP_INT32_ENUM {
     TESSARY_FONT_FORMAT_TTF = 16,
     TESSARY_FONT_FORMAT_TAB = 32
 } TessaryFontFormatType;
+ZORP_LOOKUPS(TessaryFontFormatType);
 
 typedef enum TessaryServerPdlType ZORP_INT32_ENUM {
     TESSARY_SERVER_PDL_ALL = 0,
@@ -22,13 +27,13 @@ typedef enum TessaryServerPdlType ZORP_INT32_ENUM {
     TESSARY_SERVER_PDL_PCL5 = 2,
     TESSARY_SERVER_PDL_PCL_XL = 4
 } TessaryServerPdlType;
+ZORP_LOOKUPS(TessaryServerPdlType);
 
 typedef enum TessaryFontAttrs ZORP_INT32_ENUM {
     TESSARY_FONTATTRS_ITALIC = 1,
     TESSARY_FONTATTRS_BOLD = 2
 } TessaryFontAttrs;
-
-typedef struct TessaryFontType TessaryFontType;
+ZORP_LOOKUPS(TessaryFontAttrs);
 
 struct TessaryFontType {
     char *name;
@@ -40,17 +45,7 @@ struct TessaryFontType {
     char *filename;
 };
 
-ZORP_VERSION(4, 4) void FONT_client_api_version(
-    ZORP_OUT int32 *major_version,
-    ZORP_OUT int32 *minor_version,
-    ZORP_TICKET);
-
-ZORP_REMOTE void FONT_query_api_version(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_OUT int32 *major_version,
-    ZORP_OUT int32 *minor_version,
-    ZORP_TICKET);
-
+/* Sessions. */
 ZORP_CLIENT TessaryResult FONT_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -58,6 +53,7 @@ ZORP_CLIENT TessaryResult FONT_openSession(
 
 ZORP_REMOTE TessaryResult FONT_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
+/* List fonts. */
 ZORP_REMOTE TessaryResult FONT_getFontList(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -79,10 +75,11 @@ ZORP_REMOTE TessaryResult FONT_getFontListEx(
 
 ZORP_CLIENT TessaryResult FONT_freeFontList(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryFontType **fontlist,
+    ZORP_BOUND(num_fonts) ZORP_ORIGINAL TessaryFontType **fontlist,
     int32 num_fonts,
     ZORP_TICKET);
 
+/* Install and delete them. path and filename are local. */
 ZORP_CLIENT TessaryResult FONT_download(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -99,6 +96,7 @@ ZORP_REMOTE TessaryResult FONT_delete(
     TessaryServerPdlType pdl,
     ZORP_TICKET);
 
+/* Sends the font to the printer as a job. */
 ZORP_CLIENT TessaryResult FONT_downloadEx(
     TessarySessionHandle *handle,
     char *filename,
@@ -107,9 +105,30 @@ ZORP_CLIENT TessaryResult FONT_downloadEx(
 
 ZORP_CLIENT TessaryResult FONT_deleteEx(TessarySessionHandle *handle, char *font_name, ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult FONT_backup(TessarySessionHandle *handle, int32 to_client, char *path, ZORP_TICKET);
+/* The whole font store in an archive, on the server or in a local directory. */
+ZORP_CLIENT TessaryResult FONT_backup(
+    TessarySessionHandle *handle,
+    int32 to_client,
+    char *path,
+    ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult FONT_restore(TessarySessionHandle *handle, int32 from_client, char *path, ZORP_TICKET);
+ZORP_CLIENT TessaryResult FONT_restore(
+    TessarySessionHandle *handle,
+    int32 from_client,
+    char *path,
+    ZORP_TICKET);
+
+/* The interface's version, the library's and the server's. */
+ZORP_VERSION(4, 4) void FONT_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_REMOTE void FONT_query_api_version(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
 
 ZORP_END
 

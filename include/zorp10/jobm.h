@@ -1,3 +1,5 @@
+/* Jobs: list, change, act on, lock, group, preview, archive and move them. Every operation works on a session of
+ * JOBM_openSession unless it takes a server handle. A job ID needs 64 bytes, its NUL included. */
 #ifndef ZORP10_JOBM_H
 #define ZORP10_JOBM_H
 
@@ -5,6 +7,14 @@
 
 ZORP_BEGIN
 
+typedef struct TessaryJobEvent TessaryJobEvent;
+typedef struct TessaryJobGroupInfo TessaryJobGroupInfo;
+typedef struct TessaryLockFlagEvent TessaryLockFlagEvent;
+typedef struct TessarySystemLockEvent TessarySystemLockEvent;
+typedef struct TessaryPreviewEvent TessaryPreviewEvent;
+typedef struct TessaryInvisibleRipEvent TessaryInvisibleRipEvent;
+
+/* What an event tells of a job. */
 typedef enum TessaryJobEventType ZORP_INT32_ENUM {
     TESSARY_JOBEVENTTYPE_INITIAL = 0,
     TESSARY_JOBEVENTTYPE_NEW_JOB = 1,
@@ -20,7 +30,9 @@ typedef enum TessaryJobEventType ZORP_INT32_ENUM {
     TESSARY_JOBEVENTTYPE_DOCUMENT_PAGE_PRINTED = 11,
     TESSARY_JOBEVENTTYPE_SHEET_FED = 12
 } TessaryJobEventType;
+ZORP_LOOKUPS(TessaryJobEventType);
 
+/* What a job can be made to do. */
 typedef enum TessaryJobAction ZORP_INT32_ENUM {
     TESSARY_JOBACTION_RIP = 0,
     TESSARY_JOBACTION_PRINT = 1,
@@ -54,24 +66,31 @@ typedef enum TessaryJobAction ZORP_INT32_ENUM {
     TESSARY_JOBACTION_COMPLETE_JOB = 29 ZORP_MEANS("stop printing an 'infinite print' job and mark it as 'completed'"),
     TESSARY_JOBACTION_RUSH_PROOF = 30 ZORP_MEANS("prints one copy or record (similar to <b>PROOF_PRINT</b>), interrupting the currently printing job to print this one (like <b>RUSH_PRINT</b>)")
 } TessaryJobAction;
+ZORP_LOOKUPS(TessaryJobAction);
 
+/* The extra_action of JOBM_performActionWithAttrs with TESSARY_JOBACTION_FORCE_PRINT. */
 typedef enum TessaryForcePrintAction ZORP_INT32_ENUM {
     TESSARY_FPA_CANCEL = 0,
     TESSARY_FPA_TRAY = 1,
     TESSARY_FPA_MEDIAID = 2
 } TessaryForcePrintAction;
+ZORP_LOOKUPS(TessaryForcePrintAction);
 
+/* The queues of a server, and the ends to which JOBM_moveJobs moves. */
 typedef enum JobQueue ZORP_INT32_ENUM {
     QUEUE_HELD = 1 ZORP_MEANS("queue for jobs that are held"),
     QUEUE_WAITING_TO_RIP = 2 ZORP_MEANS("queue for jobs that are waiting to be ripped"),
     QUEUE_WAITING_TO_PRINT = 5 ZORP_MEANS("queue for jobs that are waiting to be printed")
 } JobQueue;
+ZORP_LOOKUPS(JobQueue);
 
 typedef enum JobOrderAction ZORP_INT32_ENUM {
     MOVE_TO_TOP = 0,
     MOVE_TO_BOTTOM = 1
 } JobOrderAction;
+ZORP_LOOKUPS(JobOrderAction);
 
+/* What became of a context's lock. */
 typedef enum TessaryLockResult ZORP_INT32_ENUM {
     TESSARY_LOCK_RESULT_ERROR = -2 ZORP_MEANS("some other error occurred"),
     TESSARY_LOCK_RESULT_LOCKOUT = -1 ZORP_MEANS("the lock cannot be set or cleared because it is already set in another context"),
@@ -79,6 +98,7 @@ typedef enum TessaryLockResult ZORP_INT32_ENUM {
     TESSARY_LOCK_RESULT_ALREADY = 1 ZORP_MEANS("the lock was already in the requested state for the current context"),
     TESSARY_LOCK_RESULT_FORCED = 2 ZORP_MEANS("the lock was previously set for another context and has now been set or cleared for the current context")
 } TessaryLockResult;
+ZORP_LOOKUPS(TessaryLockResult);
 
 typedef enum TessarySystemLockEventType ZORP_INT32_ENUM {
     TESSARY_SYSTEM_LOCK_EVENT_TYPE_LOCKED = 0 ZORP_MEANS("the system lock was set"),
@@ -87,13 +107,16 @@ typedef enum TessarySystemLockEventType ZORP_INT32_ENUM {
     TESSARY_SYSTEM_LOCK_EVENT_TYPE_ALREADY = 3 ZORP_MEANS("the lock was requested by the client that already held it"),
     TESSARY_SYSTEM_LOCK_EVENT_TYPE_LOCKOUT = 4 ZORP_MEANS("an action was blocked because the system was locked by another client")
 } TessarySystemLockEventType;
+ZORP_LOOKUPS(TessarySystemLockEventType);
 
 typedef enum TessaryContainerJobType ZORP_INT32_ENUM {
     TESSARY_CJTYPE_ORIGINAL = 0 ZORP_MEANS("original 'job editor' container job with JDF XML layout"),
     TESSARY_CJTYPE_MERGE_DOC = 1 ZORP_MEANS("job group with merged PDF document"),
     TESSARY_CJTYPE_BATCH_LIST = 2 ZORP_MEANS("batch list")
 } TessaryContainerJobType;
+ZORP_LOOKUPS(TessaryContainerJobType);
 
+/* The file format and the size of a page's image. The user sizes take their height and width from the call. */
 typedef enum TessaryImageFormat ZORP_INT32_ENUM {
     TESSARY_IMAGE_FORMAT_RGB = 0,
     TESSARY_IMAGE_FORMAT_PPM = 1,
@@ -104,6 +127,7 @@ typedef enum TessaryImageFormat ZORP_INT32_ENUM {
     TESSARY_IMAGE_FORMAT_PNG = 6,
     TESSARY_IMAGE_FORMAT_PDF = 7
 } TessaryImageFormat;
+ZORP_LOOKUPS(TessaryImageFormat);
 
 typedef enum TessaryImageSize ZORP_INT32_ENUM {
     TESSARY_IMAGE_SIZE_THUMBNAIL = 0,
@@ -113,25 +137,16 @@ typedef enum TessaryImageSize ZORP_INT32_ENUM {
     TESSARY_IMAGE_SIZE_USER_SIZE_MAX = 4,
     TESSARY_IMAGE_SIZE_USER_SIZE_MAX2 = 5
 } TessaryImageSize;
+ZORP_LOOKUPS(TessaryImageSize);
 
 typedef enum TessaryPreflightAction ZORP_INT32_ENUM {
     PREFLIGHT_CANCEL = 0,
     PREFLIGHT_DELETE = 1
 } TessaryPreflightAction;
+ZORP_LOOKUPS(TessaryPreflightAction);
 
-typedef struct TessaryJobGroupInfo TessaryJobGroupInfo;
-typedef struct TessaryJobEvent TessaryJobEvent;
-typedef struct TessaryLockFlagEvent TessaryLockFlagEvent;
-typedef struct TessarySystemLockEvent TessarySystemLockEvent;
-typedef struct TessaryPreviewEvent TessaryPreviewEvent;
-typedef struct TessaryInvisibleRipEvent TessaryInvisibleRipEvent;
-
-struct TessaryJobGroupInfo {
-    char *name;
-    ZORP_ARRAY(char *, vals, n_vals);
-    int32 n_vals;
-};
-
+/* A job has changed. A number that doesn't apply is -1, a pointer NULL. After the initial list comes one more event of
+ * type TESSARY_JOBEVENTTYPE_INITIAL, without a job ID. */
 struct TessaryJobEvent {
     TessaryJobEventType event_type;
     char *JobID;
@@ -141,6 +156,13 @@ struct TessaryJobEvent {
     int32 device_index;
     TessaryAttributes *attributes;
     TessaryServerHandle *server_handle;
+};
+
+/* A value under a group's name, as jobs carry it. */
+struct TessaryJobGroupInfo {
+    char *name;
+    ZORP_ARRAY(char *, vals, n_vals);
+    int32 n_vals;
 };
 
 struct TessaryLockFlagEvent {
@@ -158,31 +180,23 @@ struct TessarySystemLockEvent {
     TessaryServerHandle *server_handle;
 };
 
+/* A page's image, for as long as the callback runs. */
 struct TessaryPreviewEvent {
     char *JobID;
     int32 page_number;
     char *image_data;
-    int32 image_size;
+    int32 image_size; /* in bytes */
     TessaryServerHandle *server_handle;
 };
 
+/* The RIP of an invisible job has ended. */
 struct TessaryInvisibleRipEvent {
     char *JobID;
-    int32 result;
+    int32 result; /* TESSARY_RESULT_OK, or why it failed */
     TessaryServerHandle *server_handle;
 };
 
-ZORP_VERSION(3, 85) void JOBM_client_api_version(
-    ZORP_OUT int32 *major_version,
-    ZORP_OUT int32 *minor_version,
-    ZORP_TICKET);
-
-ZORP_REMOTE void JOBM_query_api_version(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_OUT int32 *major_version,
-    ZORP_OUT int32 *minor_version,
-    ZORP_TICKET);
-
+/* Sessions. */
 ZORP_CLIENT TessaryResult JOBM_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *session,
@@ -190,61 +204,15 @@ ZORP_CLIENT TessaryResult JOBM_openSession(
 
 ZORP_REMOTE TessaryResult JOBM_closeSession(TessarySessionHandle *session, ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_getVKTVersion(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_OUT ZORP_SIZE(64) char *version,
-    ZORP_TICKET);
-
-ZORP_LOCAL TessaryResult JOBM_duplicateTessaryJobEvent(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_INOUT TessaryJobEvent **dest,
-    TessaryJobEvent *source);
-
-ZORP_LOCAL TessaryResult JOBM_freeTessaryJobEvent(ZORP_INOUT TessaryServerHandle *server_handle, TessaryJobEvent *ev);
-
-ZORP_CLIENT TessaryResult JOBM_getEvents(
-    TessarySessionHandle *session,
-    boolean initialize,
-    void (MSWSTDCALL *callback)(TessaryJobEvent *),
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_getEventsEx(
-    TessarySessionHandle *session,
-    boolean initialize,
-    void (MSWSTDCALL *callback)(TessaryJobEvent *, void *),
-    void * local_state,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_getFilteredEvents(
-    TessarySessionHandle *session,
-    boolean initialize,
-    boolean coalesce_changes,
-    TessaryAttributes *selected_attributes,
-    void (MSWSTDCALL *callback)(TessaryJobEvent *, void *),
-    void * local_state,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_getFilteredEvents2(
-    TessarySessionHandle *session,
-    boolean initialize,
-    boolean coalesce_changes,
-    boolean page_events,
-    TessaryAttributes *selected_attributes,
-    void (MSWSTDCALL *callback)(TessaryJobEvent *, void *),
-    void * local_state,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_lockJobList(TessarySessionHandle *session, ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_unlockJobList(TessarySessionHandle *session, ZORP_TICKET);
-
+/* The job list, a page at a time. skip jobs are passed over; max 0 sets no limit. job_list holds *num_jobs buffers;
+ * *num_jobs is then the number of jobs that came. Release each list of attributes, then the array. */
 ZORP_REMOTE TessaryResult JOBM_getNumJobs(TessarySessionHandle *session, ZORP_OUT int32 *num_jobs, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getJobList(
     TessarySessionHandle *session,
     int32 skip,
     int32 max,
-    ZORP_OUT ZORP_ARRAY(char *, job_list, num_jobs),
+    ZORP_OUT ZORP_SIZE(64) ZORP_ARRAY(char *, job_list, num_jobs),
     ZORP_INOUT int32 *num_jobs,
     ZORP_TICKET);
 
@@ -252,21 +220,28 @@ ZORP_REMOTE TessaryResult JOBM_getJobListWithAttributes(
     TessarySessionHandle *session,
     int32 skip,
     int32 max,
-    ZORP_OUT ZORP_ARRAY(char *, job_list, num_jobs),
+    ZORP_OUT ZORP_SIZE(64) ZORP_ARRAY(char *, job_list, num_jobs),
     ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_jobs),
     ZORP_INOUT int32 *num_jobs,
     ZORP_TICKET);
 
+/* Each key in selected_attributes asks for that attribute; with a value it also passes over all other jobs. */
 ZORP_REMOTE TessaryResult JOBM_getJobListWithSelectedAttributes(
     TessarySessionHandle *session,
     int32 skip,
     int32 max,
-    ZORP_OUT ZORP_ARRAY(char *, job_list, num_jobs),
+    ZORP_OUT ZORP_SIZE(64) ZORP_ARRAY(char *, job_list, num_jobs),
     TessaryAttributes *selected_attributes,
     ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_jobs),
     ZORP_INOUT int32 *num_jobs,
     ZORP_TICKET);
 
+/* Keeps the list from changing between two pages. */
+ZORP_REMOTE TessaryResult JOBM_lockJobList(TessarySessionHandle *session, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_unlockJobList(TessarySessionHandle *session, ZORP_TICKET);
+
+/* All jobs at once, or those with certain numbers. A job's number stands behind the last '.' of its ID. */
 ZORP_CLIENT TessaryResult JOBM_getAllJobs(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, joblist, num_jobs),
@@ -285,181 +260,6 @@ ZORP_CLIENT TessaryResult JOBM_findJobsByNumber(
     int32 n_jobnums,
     ZORP_NEW_ARRAY(char *, found_IDs, n_found),
     ZORP_OUT int32 *n_found,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_applyLPSettings(TessarySessionHandle *session, char *job_id, char *key, ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_deleteJobsWithSelectedAttributes(
-    TessarySessionHandle *session,
-    TessaryAttributes *selected_attributes,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_deletePreparse(
-    TessarySessionHandle *session,
-    char *job_id,
-    boolean unset_attributes,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_getJobAttribute(
-    TessarySessionHandle *session,
-    char *job_id,
-    char *key,
-    ZORP_NEW char **value,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_setJobAttribute(
-    TessarySessionHandle *session,
-    char *job_id,
-    char *key,
-    char *value,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_getJobAttributes(
-    TessarySessionHandle *session,
-    char *job_id,
-    ZORP_NEW TessaryAttributes **attributes,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_setJobAttributes(
-    TessarySessionHandle *session,
-    char *job_id,
-    TessaryAttributes *attributes,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_checkConstraint(
-    TessarySessionHandle *handle,
-    char *job_id,
-    char *key,
-    char *value,
-    ZORP_NEW char **conflict_key,
-    ZORP_NEW char **conflict_value,
-    ZORP_NEW_ARRAY(char *, solution_values, num_solutions),
-    ZORP_OUT int32 *num_solutions,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_getJobAttributesEx(
-    TessarySessionHandle *session,
-    char *job_id,
-    char *scope,
-    ZORP_NEW TessaryAttributes **attributes,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_revertValueToDocumentSetting(
-    TessarySessionHandle *session,
-    char *job_id,
-    char *key,
-    ZORP_NEW char **value,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_getDocumentSetting(
-    TessarySessionHandle *session,
-    char *job_id,
-    char *key,
-    ZORP_NEW char **value,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_getJobKeyAttributes(
-    TessarySessionHandle *session,
-    char *job_id,
-    char *key,
-    ZORP_NEW TessaryAttributes **attributes,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_performAction(
-    TessarySessionHandle *session,
-    ZORP_ARRAY(char *, joblist, num_jobs),
-    int32 num_jobs,
-    TessaryJobAction action,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_performAction2(
-    TessarySessionHandle *session,
-    ZORP_ARRAY(char *, joblist, num_jobs),
-    ZORP_ARRAY(char *, action_times, num_jobs),
-    int32 num_jobs,
-    TessaryJobAction action,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_performActionForSingleJob(
-    TessarySessionHandle *session,
-    TessaryJobAction action,
-    char *job_id,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_performActionWithAttrs(
-    TessarySessionHandle *session,
-    char *job_id,
-    TessaryJobAction action,
-    TessaryAttributes *attr,
-    int32 extra_action,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_cancelAllRipping(TessarySessionHandle *session, ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_cancelAllPrinting(TessarySessionHandle *session, ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_duplicateJob(
-    TessarySessionHandle *session,
-    char *job_id,
-    ZORP_OUT ZORP_SIZE(64) char *new_job_id,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_performActionAndWaitForNewJobID(
-    TessarySessionHandle *session,
-    TessaryJobAction action,
-    char *job_id,
-    ZORP_OUT ZORP_SIZE(64) char *new_job_id,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_ripJob(
-    TessarySessionHandle *session,
-    char *job_id,
-    ZORP_OUT ZORP_SIZE(64) char *new_job_id,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_recallAndRerip(
-    TessarySessionHandle *session,
-    char *job_id,
-    boolean release,
-    boolean queued,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_moveJobs(
-    TessarySessionHandle *session,
-    ZORP_ARRAY(char *, job_list, num_jobs),
-    int32 num_jobs,
-    JobQueue which_queue,
-    JobOrderAction action,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_moveJobsRelative(
-    TessarySessionHandle *session,
-    ZORP_ARRAY(char *, job_list, num_jobs),
-    int32 num_jobs,
-    JobQueue which_queue,
-    int32 relative_move_amount,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_getJobOrder(
-    TessarySessionHandle *session,
-    ZORP_NEW_ARRAY(char *, job_list, num_jobs),
-    ZORP_OUT int32 *num_jobs,
-    JobQueue which_queue,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_setJobOrder(
-    TessarySessionHandle *session,
-    ZORP_ARRAY(char *, job_list, num_jobs),
-    int32 num_jobs,
-    JobQueue which_queue,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_setJobPosition(
-    TessarySessionHandle *session,
-    char *job_id,
-    JobQueue which_queue,
-    char *ref_job_id,
-    int32 direction_flag,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_getNumJobsByStatus(
@@ -484,13 +284,268 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
     ZORP_OUT int32 *num_jobs,
     ZORP_TICKET);
 
+/* Job events, until the ticket is cancelled. With initialize the present jobs come first. A record is only lent to the
+ * callback; duplicate it to keep it. */
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEvents(
+    TessarySessionHandle *session,
+    boolean initialize,
+    void (MSWSTDCALL *callback)(TessaryJobEvent *),
+    ZORP_TICKET);
+
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEventsEx(
+    TessarySessionHandle *session,
+    boolean initialize,
+    void (MSWSTDCALL *callback)(TessaryJobEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+/* selected_attributes names what is of interest; NULL is all. It must stay in place until the end. */
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents(
+    TessarySessionHandle *session,
+    boolean initialize,
+    boolean coalesce_changes,
+    TessaryAttributes *selected_attributes,
+    void (MSWSTDCALL *callback)(TessaryJobEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents2(
+    TessarySessionHandle *session,
+    boolean initialize,
+    boolean coalesce_changes,
+    boolean page_events,
+    TessaryAttributes *selected_attributes,
+    void (MSWSTDCALL *callback)(TessaryJobEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_LOCAL TessaryResult JOBM_duplicateTessaryJobEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_INOUT TessaryJobEvent **dest,
+    TessaryJobEvent *source);
+
+ZORP_LOCAL ZORP_UNCHECKED TessaryResult JOBM_freeTessaryJobEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryJobEvent *ev);
+
+/* A job's attributes. To set one to NULL removes it. */
+ZORP_REMOTE TessaryResult JOBM_getJobAttribute(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_NEW char **value,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_setJobAttribute(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    char *value,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getJobAttributes(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_NEW TessaryAttributes **attributes,
+    ZORP_TICKET);
+
+/* With the device's defaults of a scope for what the job doesn't say itself. */
+ZORP_CLIENT TessaryResult JOBM_getJobAttributesEx(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *scope,
+    ZORP_NEW TessaryAttributes **attributes,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_setJobAttributes(
+    TessarySessionHandle *session,
+    char *job_id,
+    TessaryAttributes *attributes,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getJobKeyAttributes(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_NEW TessaryAttributes **attributes,
+    ZORP_TICKET);
+
+/* What the job's document asks for. */
+ZORP_REMOTE TessaryResult JOBM_getDocumentSetting(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_NEW char **value,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_revertValueToDocumentSetting(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_NEW char **value,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_applyLPSettings(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_TICKET);
+
+/* When the new value conflicts with another setting, the server names that and offers solutions. */
+ZORP_REMOTE TessaryResult JOBM_checkConstraint(
+    TessarySessionHandle *handle,
+    char *job_id,
+    char *key,
+    char *value,
+    ZORP_NEW char **conflict_key,
+    ZORP_NEW char **conflict_value,
+    ZORP_NEW_ARRAY(char *, solution_values, num_solutions),
+    ZORP_OUT int32 *num_solutions,
+    ZORP_TICKET);
+
+/* Actions. TESSARY_JOBACTION_DELETE is one of them. */
+ZORP_CLIENT TessaryResult JOBM_performAction(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, joblist, num_jobs),
+    int32 num_jobs,
+    TessaryJobAction action,
+    ZORP_TICKET);
+
+/* With a time for each job. */
+ZORP_REMOTE TessaryResult JOBM_performAction2(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, joblist, num_jobs),
+    ZORP_ARRAY(char *, action_times, num_jobs),
+    int32 num_jobs,
+    TessaryJobAction action,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_performActionForSingleJob(
+    TessarySessionHandle *session,
+    TessaryJobAction action,
+    char *job_id,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_performActionWithAttrs(
+    TessarySessionHandle *session,
+    char *job_id,
+    TessaryJobAction action,
+    TessaryAttributes *attr,
+    int32 extra_action,
+    ZORP_TICKET);
+
+/* new_job_id gets the job that the action creates, or job_id itself. It may be NULL. */
+ZORP_CLIENT TessaryResult JOBM_performActionAndWaitForNewJobID(
+    TessarySessionHandle *session,
+    TessaryJobAction action,
+    char *job_id,
+    ZORP_OUT ZORP_SIZE(64) char *new_job_id,
+    ZORP_TICKET);
+
+/* Waits until the RIP has ended. */
+ZORP_CLIENT TessaryResult JOBM_ripJob(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_OUT ZORP_SIZE(64) char *new_job_id,
+    ZORP_TICKET);
+
+/* Takes the job back from the press and RIPs it again; with release it is then free for production. */
+ZORP_CLIENT TessaryResult JOBM_recallAndRerip(
+    TessarySessionHandle *session,
+    char *job_id,
+    boolean release,
+    boolean queued,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_duplicateJob(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_OUT ZORP_SIZE(64) char *new_job_id,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_cancelAllRipping(TessarySessionHandle *session, ZORP_TICKET);
+ZORP_REMOTE TessaryResult JOBM_cancelAllPrinting(TessarySessionHandle *session, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_deleteJobsWithSelectedAttributes(
+    TessarySessionHandle *session,
+    TessaryAttributes *selected_attributes,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_deletePreparse(
+    TessarySessionHandle *session,
+    char *job_id,
+    boolean unset_attributes,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_refreshPreparse(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
+
+/* The order of a queue, its front first. */
+ZORP_REMOTE TessaryResult JOBM_getJobOrder(
+    TessarySessionHandle *session,
+    ZORP_NEW_ARRAY(char *, job_list, num_jobs),
+    ZORP_OUT int32 *num_jobs,
+    JobQueue which_queue,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_setJobOrder(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, job_list, num_jobs),
+    int32 num_jobs,
+    JobQueue which_queue,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_moveJobs(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, job_list, num_jobs),
+    int32 num_jobs,
+    JobQueue which_queue,
+    JobOrderAction action,
+    ZORP_TICKET);
+
+/* Above 0: towards the front. */
+ZORP_REMOTE TessaryResult JOBM_moveJobsRelative(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, job_list, num_jobs),
+    int32 num_jobs,
+    JobQueue which_queue,
+    int32 relative_move_amount,
+    ZORP_TICKET);
+
+/* direction_flag 0 puts the job before ref_job_id, 1 behind it. */
+ZORP_CLIENT TessaryResult JOBM_setJobPosition(
+    TessarySessionHandle *session,
+    char *job_id,
+    JobQueue which_queue,
+    char *ref_job_id,
+    int32 direction_flag,
+    ZORP_TICKET);
+
+/* Lock flags: names that a client sets on a job to keep others off it. TESSARY_RESULT_BUSY: the flag is set already. */
 ZORP_REMOTE TessaryResult JOBM_testAndSetLockFlag(
     TessarySessionHandle *session,
     char *job_id,
     char *flagname,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_clearLockFlag(TessarySessionHandle *session, char *job_id, char *flagname, ZORP_TICKET);
+ZORP_REMOTE TessaryResult JOBM_clearLockFlag(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *flagname,
+    ZORP_TICKET);
+
+/* Lock flags of a context, which can outlive the session. previous_tag names the context that held the flag before. */
+ZORP_REMOTE TessaryResult JOBM_addLockContext(
+    TessarySessionHandle *session,
+    char *instance,
+    ZORP_NEW char **context_tag,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_removeLockContext(TessarySessionHandle *session, char *context_tag, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getSessionContext(
+    TessarySessionHandle *session,
+    ZORP_NEW char **context_tag,
+    ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_testAndSetContextLock(
     TessarySessionHandle *session,
@@ -512,19 +567,6 @@ ZORP_REMOTE TessaryResult JOBM_clearContextLock(
     ZORP_NEW char **previous_tag,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_addLockContext(
-    TessarySessionHandle *session,
-    char *instance,
-    ZORP_NEW char **context_tag,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_getSessionContext(
-    TessarySessionHandle *session,
-    ZORP_NEW char **context_tag,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_removeLockContext(TessarySessionHandle *session, char *context_tag, ZORP_TICKET);
-
 ZORP_REMOTE TessaryResult JOBM_readGlobalLockFlags(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, flagnames, n_flags),
@@ -540,24 +582,53 @@ ZORP_REMOTE TessaryResult JOBM_readJobLockFlags(
     ZORP_OUT int32 *n_flags,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_getGlobalLockEvents(
+/* Until the ticket is cancelled. */
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getGlobalLockEvents(
     TessarySessionHandle *session,
     void (*callback)(TessaryLockFlagEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
 ZORP_LOCAL void JOBM_duplicateLockFlagEvent(ZORP_INOUT TessaryLockFlagEvent **dup, TessaryLockFlagEvent *orig);
-
 ZORP_LOCAL void JOBM_freeLockFlagEvent(TessaryLockFlagEvent *old_evt);
 
+/* The lock of the whole server. */
+ZORP_REMOTE TessaryResult JOBM_setSystemLock(
+    TessarySessionHandle *session,
+    char *client_tag,
+    int32 force_flag,
+    ZORP_OUT int32 *ready_flag,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_releaseSystemLock(
+    TessarySessionHandle *session,
+    char *client_tag,
+    int32 force_flag,
+    ZORP_TICKET);
+
+/* Until the ticket is cancelled. */
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getSystemLockEvents(
+    TessarySessionHandle *session,
+    void (*callback)(TessarySystemLockEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_LOCAL void JOBM_duplicateTessarySystemLockEvent(
+    ZORP_INOUT TessarySystemLockEvent **dest,
+    TessarySystemLockEvent *src);
+
+ZORP_LOCAL void JOBM_freeTessarySystemLockEvent(TessarySystemLockEvent *evt);
+
+/* Ownership of the server. */
 ZORP_REMOTE TessaryResult JOBM_acquireOwnership(
     TessarySessionHandle *session,
     char *myname,
-    ZORP_NEW char **token,
+    ZORP_NEW ZORP_MASKED char **token,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_releaseOwnership(TessarySessionHandle *session, ZORP_TICKET);
 
+/* Groups: a job carries a value under a group's name, and can be found by it. */
 ZORP_REMOTE TessaryResult JOBM_setJobGroup(
     TessarySessionHandle *session,
     char *JobID,
@@ -588,6 +659,7 @@ ZORP_REMOTE TessaryResult JOBM_findJobsByGroup(
     ZORP_OUT int32 *count,
     ZORP_TICKET);
 
+/* Release each record with JOBM_freeGroupInfo, then the array with tessary_free. */
 ZORP_REMOTE TessaryResult JOBM_getGroupInfo(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(TessaryJobGroupInfo *, group_info, count),
@@ -596,30 +668,16 @@ ZORP_REMOTE TessaryResult JOBM_getGroupInfo(
 
 ZORP_LOCAL void JOBM_freeGroupInfo(TessaryJobGroupInfo *group_info);
 
-ZORP_REMOTE TessaryResult JOBM_setSystemLock(
+/* Container jobs: jobs that hold other jobs, their children, which keep their IDs. */
+ZORP_CLIENT TessaryResult JOBM_newContainerJob(
     TessarySessionHandle *session,
-    char *client_tag,
-    int32 force_flag,
-    ZORP_OUT int32 *ready_flag,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    int32 n_jobs,
+    char *layout_data,
+    char *jobtitle,
+    char *jobuser,
+    ZORP_NEW char **container_job_id,
     ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_releaseSystemLock(
-    TessarySessionHandle *session,
-    char *client_tag,
-    int32 force_flag,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_getSystemLockEvents(
-    TessarySessionHandle *session,
-    void (*callback)(TessarySystemLockEvent *, void *),
-    void * local_state,
-    ZORP_TICKET);
-
-ZORP_LOCAL void JOBM_duplicateTessarySystemLockEvent(
-    ZORP_INOUT TessarySystemLockEvent **dest,
-    TessarySystemLockEvent *src);
-
-ZORP_LOCAL void JOBM_freeTessarySystemLockEvent(TessarySystemLockEvent *evt);
 
 ZORP_CLIENT TessaryResult JOBM_assembleContainerJob(
     TessarySessionHandle *session,
@@ -644,6 +702,7 @@ ZORP_CLIENT TessaryResult JOBM_assembleContainerJob2(
     ZORP_NEW char **container_job_id,
     ZORP_TICKET);
 
+/* The server makes the file from which a container can be assembled, and a tag for each child. */
 ZORP_REMOTE TessaryResult JOBM_createContainerJobFile(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -651,16 +710,6 @@ ZORP_REMOTE TessaryResult JOBM_createContainerJobFile(
     ZORP_INOUT int32 *n_jobs,
     char *layout_data,
     ZORP_NEW char **jobfile,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_newContainerJob(
-    TessarySessionHandle *session,
-    ZORP_ARRAY(char *, child_job_ids, n_jobs),
-    int32 n_jobs,
-    char *layout_data,
-    char *jobtitle,
-    char *jobuser,
-    ZORP_NEW char **container_job_id,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_getContainerContents(
@@ -680,12 +729,20 @@ ZORP_CLIENT TessaryResult JOBM_getContainerContents2(
     ZORP_OUT TessaryContainerJobType *container_type,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_refreshPreparse(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
+/* The container's children are those in the list from now on. */
+ZORP_CLIENT TessaryResult JOBM_updateContainerJob(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    ZORP_ARRAY(char *, child_job_tags, n_jobs),
+    int32 n_jobs,
+    char *jobfile,
+    char *container_job_id,
+    ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_updateSourceData(
+ZORP_CLIENT TessaryResult JOBM_removeContainer(
     TessarySessionHandle *session,
     char *JobID,
-    char *remote_file,
+    boolean delete_container,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getContainerLayout(
@@ -700,19 +757,11 @@ ZORP_REMOTE TessaryResult JOBM_updateContainerLayout(
     char *new_layout_data,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_updateContainerJob(
-    TessarySessionHandle *session,
-    ZORP_ARRAY(char *, child_job_ids, n_jobs),
-    ZORP_ARRAY(char *, child_job_tags, n_jobs),
-    int32 n_jobs,
-    char *jobfile,
-    char *container_job_id,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_removeContainer(
+/* remote_file is a path on the server. */
+ZORP_REMOTE TessaryResult JOBM_updateSourceData(
     TessarySessionHandle *session,
     char *JobID,
-    boolean delete_container,
+    char *remote_file,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_createBatchListContainerJob(
@@ -731,19 +780,6 @@ ZORP_CLIENT TessaryResult JOBM_updateBatchListContainerJob(
     char *container_job_id,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
-    TessarySessionHandle *session,
-    ZORP_ARRAY(char *, child_job_ids, n_jobs),
-    int32 n_jobs,
-    char *existing_container,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_unlockContainerGroup(
-    TessarySessionHandle *session,
-    ZORP_ARRAY(char *, child_job_ids, n_jobs),
-    int32 n_jobs,
-    ZORP_TICKET);
-
 ZORP_CLIENT TessaryResult JOBM_createMergedDocumentFile(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -760,45 +796,21 @@ ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
     int32 n_jobs,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_getPreviewFilename(
+/* Claims jobs for one container, all of them or none. */
+ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
     TessarySessionHandle *session,
-    char *job_id,
-    int32 page_number,
-    TessaryImageSize size,
-    float32 scale,
-    int32 user_height,
-    int32 user_width,
-    TessaryImageFormat format,
-    ZORP_OUT ZORP_SIZE(64) char *remote_path,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    int32 n_jobs,
+    char *existing_container,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_getPreviewFilename2(
+ZORP_CLIENT TessaryResult JOBM_unlockContainerGroup(
     TessarySessionHandle *session,
-    char *job_id,
-    int32 page_number,
-    TessaryImageSize size,
-    float32 scale,
-    int32 user_height,
-    int32 user_width,
-    TessaryImageFormat format,
-    ZORP_OUT ZORP_SIZE(64) char *remote_path,
-    ZORP_OUT int32 *rotation,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    int32 n_jobs,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_getPreviewFilename3(
-    TessarySessionHandle *session,
-    char *job_id,
-    int32 page_number,
-    TessaryImageSize size,
-    float32 scale,
-    int32 user_height,
-    int32 user_width,
-    TessaryImageFormat format,
-    ZORP_OUT ZORP_SIZE(64) char *remote_path,
-    ZORP_OUT int32 *rotation,
-    ZORP_OUT uint32 *checksum,
-    ZORP_TICKET);
-
+/* Images of pages. Paths are paths on the server; buffers for them need 512 bytes. */
 ZORP_REMOTE TessaryResult JOBM_getNumPages(
     TessarySessionHandle *session,
     char *job_id,
@@ -811,6 +823,7 @@ ZORP_CLIENT TessaryResult JOBM_previewFirstPage(
     ZORP_NEW char **remote_path,
     ZORP_TICKET);
 
+/* With prefer_cache an image that is already there will do. */
 ZORP_CLIENT TessaryResult JOBM_previewFirstPage2(
     TessarySessionHandle *session,
     char *JobID,
@@ -819,12 +832,46 @@ ZORP_CLIENT TessaryResult JOBM_previewFirstPage2(
     ZORP_OUT int32 *rotation,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_duplicateInvisible(
+ZORP_REMOTE TessaryResult JOBM_getPreviewFilename(
     TessarySessionHandle *session,
-    char *original_job_id,
-    ZORP_OUT ZORP_SIZE(64) char *invisible_job_id,
+    char *job_id,
+    int32 page_number,
+    TessaryImageSize size,
+    float32 scale,
+    int32 user_height,
+    int32 user_width,
+    TessaryImageFormat format,
+    ZORP_OUT ZORP_SIZE(512) char *remote_path,
     ZORP_TICKET);
 
+ZORP_REMOTE TessaryResult JOBM_getPreviewFilename2(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 page_number,
+    TessaryImageSize size,
+    float32 scale,
+    int32 user_height,
+    int32 user_width,
+    TessaryImageFormat format,
+    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_OUT int32 *rotation,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getPreviewFilename3(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 page_number,
+    TessaryImageSize size,
+    float32 scale,
+    int32 user_height,
+    int32 user_width,
+    TessaryImageFormat format,
+    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_OUT int32 *rotation,
+    ZORP_OUT uint32 *checksum,
+    ZORP_TICKET);
+
+/* Sets of images, one for each page, as the job would print with temp_settings. A set that fits is used again. */
 ZORP_CLIENT TessaryResult JOBM_generatePagePreviews(
     TessarySessionHandle *session,
     char *JobID,
@@ -853,6 +900,7 @@ ZORP_CLIENT TessaryResult JOBM_generatePagePreviews2(
     ZORP_NEW char **preview_tag,
     ZORP_TICKET);
 
+/* preview_tag is what one of the three has returned. */
 ZORP_CLIENT TessaryResult JOBM_retrievePagePreviews(
     TessarySessionHandle *session,
     char *JobID,
@@ -862,48 +910,35 @@ ZORP_CLIENT TessaryResult JOBM_retrievePagePreviews(
     ZORP_OUT int32 *image_rotation,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_getSourceFilename(
-    TessarySessionHandle *session,
-    char *job_id,
-    int32 subfile_index,
-    ZORP_OUT ZORP_SIZE(64) char *remote_path,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_getSourceDirectoryPath(
-    TessarySessionHandle *session,
-    char *job_id,
-    int32 subfile_index,
-    ZORP_OUT ZORP_SIZE(64) char *remote_path,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_getPreflightResultFile(
-    TessarySessionHandle *session,
-    boolean generate,
-    char *job_id,
-    ZORP_OUT ZORP_SIZE(64) char *result_file,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_getPreviewEvents(
+/* Images as the server makes them, until the ticket is cancelled. */
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getPreviewEvents(
     TessarySessionHandle *session,
     void (*callback)(TessaryPreviewEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_getInvisibleRipEvents(
+ZORP_LOCAL void JOBM_duplicateTessaryPreviewEvent(ZORP_INOUT TessaryPreviewEvent **dest, TessaryPreviewEvent *src);
+ZORP_LOCAL void JOBM_freeTessaryPreviewEvent(TessaryPreviewEvent *old_evt);
+
+/* A copy of the job that no list shows. */
+ZORP_REMOTE TessaryResult JOBM_duplicateInvisible(
+    TessarySessionHandle *session,
+    char *original_job_id,
+    ZORP_OUT ZORP_SIZE(64) char *invisible_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getInvisibleRipEvents(
     TessarySessionHandle *session,
     void (*callback)(TessaryInvisibleRipEvent *, void *),
     void * local_state,
     ZORP_TICKET);
-
-ZORP_LOCAL void JOBM_duplicateTessaryPreviewEvent(ZORP_INOUT TessaryPreviewEvent **dest, TessaryPreviewEvent *src);
-
-ZORP_LOCAL void JOBM_freeTessaryPreviewEvent(TessaryPreviewEvent *old_evt);
 
 ZORP_CLIENT TessaryResult JOBM_checkRipDuplication(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT boolean *dup_flag,
     ZORP_TICKET);
 
+/* Keeps a temporary file of the server with the job, and returns its new path. */
 ZORP_REMOTE TessaryResult JOBM_saveTempfile(
     TessarySessionHandle *session,
     char *JobID,
@@ -911,7 +946,48 @@ ZORP_REMOTE TessaryResult JOBM_saveTempfile(
     ZORP_NEW char **savepath,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_simulateRipError(TessarySessionHandle *session, char *job_id, char *key, ZORP_TICKET);
+ZORP_REMOTE TessaryResult JOBM_simulateRipError(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_TICKET);
+
+/* A job's source and its pages. Buffers for paths need 512 bytes. */
+ZORP_REMOTE TessaryResult JOBM_getSourceFilename(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 subfile_index,
+    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getSourceDirectoryPath(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 subfile_index,
+    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_replaceSource(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 subfile_index,
+    char *path,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *path,
+    ZORP_NEW char **new_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource2(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *path,
+    char *tmp_path,
+    ZORP_NEW char **new_job_id,
+    ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_deletePageRange(
     TessarySessionHandle *session,
@@ -929,6 +1005,31 @@ ZORP_REMOTE TessaryResult JOBM_insertPageRange(
     int32 entry_page_number,
     ZORP_TICKET);
 
+/* last_pagetag needs 256 bytes. */
+ZORP_REMOTE TessaryResult JOBM_discardPages(
+    TessarySessionHandle *session,
+    int32 desired_num_pages_remaining,
+    ZORP_OUT int32 *last_page,
+    ZORP_OUT ZORP_SIZE(256) char *last_pagetag,
+    char *resume_pagetag,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getPreflightResultFile(
+    TessarySessionHandle *session,
+    boolean generate,
+    char *job_id,
+    ZORP_OUT ZORP_SIZE(512) char *result_file,
+    ZORP_TICKET);
+
+/* The server's call itself: it has no other name. */
+
+ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
+    TessarySessionHandle *session,
+    char *job_id,
+    TessaryPreflightAction action,
+    ZORP_TICKET);
+
+/* Archives, on the server or in a local directory (archive_to_client). */
 ZORP_CLIENT TessaryResult JOBM_archiveJob(
     TessarySessionHandle *session,
     char *job_id,
@@ -962,6 +1063,7 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2(
     boolean utf8_path,
     ZORP_TICKET);
 
+/* This job alone, without the children of a container. */
 ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
     TessarySessionHandle *session,
     char *job_id,
@@ -972,6 +1074,63 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
     ZORP_NEW char **archive_name,
     boolean full_archive,
     boolean utf8_path,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveJob(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_NEW char **new_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveJob_s(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_NEW char **new_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath(
+    TessarySessionHandle *session,
+    boolean unarchive_from_client,
+    char *path,
+    ZORP_NEW char **job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2(
+    TessarySessionHandle *session,
+    boolean unarchive_from_client,
+    char *path,
+    ZORP_NEW char **job_id,
+    boolean utf8_path,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath_s(
+    TessarySessionHandle *session,
+    boolean unarchive_from_client,
+    char *path,
+    ZORP_NEW char **job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2_s(
+    TessarySessionHandle *session,
+    boolean unarchive_from_client,
+    char *path,
+    ZORP_NEW char **job_id,
+    boolean utf8_path,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction(
+    TessarySessionHandle *session,
+    char *path,
+    TessaryJobAction action,
+    ZORP_NEW char **job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction2(
+    TessarySessionHandle *session,
+    char *path,
+    boolean utf8_path,
+    TessaryJobAction action,
+    ZORP_NEW char **job_id,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_getLocalArchiveList(
@@ -1012,88 +1171,14 @@ ZORP_CLIENT TessaryResult JOBM_getLocalArchiveListWithAttrs2(
     ZORP_OUT int32 *num_archives,
     ZORP_TICKET);
 
-ZORP_LOCAL TessaryResult JOBM_getLocalArchiveAttributes(char *client_path, ZORP_NEW TessaryAttributes **archived_attrs);
+ZORP_LOCAL TessaryResult JOBM_getLocalArchiveAttributes(
+    char *client_path,
+    ZORP_NEW TessaryAttributes **archived_attrs);
 
 ZORP_LOCAL TessaryResult JOBM_getLocalArchiveAttributes2(
     char *client_path,
     boolean utf8_path,
     ZORP_NEW TessaryAttributes **archived_attrs);
-
-ZORP_CLIENT TessaryResult JOBM_unarchiveJob(
-    TessarySessionHandle *session,
-    char *job_id,
-    ZORP_NEW char **new_job_id,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath(
-    TessarySessionHandle *session,
-    boolean unarchive_from_client,
-    char *path,
-    ZORP_NEW char **job_id,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2(
-    TessarySessionHandle *session,
-    boolean unarchive_from_client,
-    char *path,
-    ZORP_NEW char **job_id,
-    boolean utf8_path,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_unarchiveJob_s(
-    TessarySessionHandle *session,
-    char *job_id,
-    ZORP_NEW char **new_job_id,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath_s(
-    TessarySessionHandle *session,
-    boolean unarchive_from_client,
-    char *path,
-    ZORP_NEW char **job_id,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2_s(
-    TessarySessionHandle *session,
-    boolean unarchive_from_client,
-    char *path,
-    ZORP_NEW char **job_id,
-    boolean utf8_path,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult JOBM_replaceSource(
-    TessarySessionHandle *session,
-    char *job_id,
-    int32 subfile_index,
-    char *path,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource2(
-    TessarySessionHandle *session,
-    char *job_id,
-    char *path,
-    char *tmp_path,
-    ZORP_NEW char **new_job_id,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource(
-    TessarySessionHandle *session,
-    char *job_id,
-    char *path,
-    ZORP_NEW char **new_job_id,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_deleteLocalArchiveDir(TessarySessionHandle *session, char *job_id, ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_deleteClientArchivePath(char *path, char *archive, ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_deleteArchivePath(
-    TessarySessionHandle *jobm_session,
-    TessarySessionHandle *ft_session,
-    char *job_id,
-    ZORP_NEW char **archive_path,
-    ZORP_OUT int32 *syscode,
-    ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getRemoteArchiveList(
     TessarySessionHandle *session,
@@ -1104,8 +1189,23 @@ ZORP_REMOTE TessaryResult JOBM_getRemoteArchiveList(
     ZORP_OUT int32 *num_archives,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_exportFinished(ZORP_INOUT TessaryServerHandle *server_handle, char *job_id, ZORP_TICKET);
+ZORP_CLIENT TessaryResult JOBM_deleteLocalArchiveDir(TessarySessionHandle *session, char *job_id, ZORP_TICKET);
+ZORP_CLIENT TessaryResult JOBM_deleteClientArchivePath(char *path, char *archive, ZORP_TICKET);
 
+ZORP_CLIENT TessaryResult JOBM_deleteArchivePath(
+    TessarySessionHandle *jobm_session,
+    ZORP_CARRIER TessarySessionHandle *ft_session,
+    char *job_id,
+    ZORP_NEW char **archive_path,
+    ZORP_OUT int32 *syscode,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_exportFinished(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *job_id,
+    ZORP_TICKET);
+
+/* Move or copy jobs to another server. Without a place for new_job_ids they are moved. */
 ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),
@@ -1114,7 +1214,7 @@ ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     ZORP_INOUT int32 *num_jobs,
     char *destination,
     ZORP_CREDENTIAL char *remoteuser,
-    ZORP_CREDENTIAL char *remotepassword,
+    ZORP_MASKED ZORP_CREDENTIAL char *remotepassword,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_relocateJobs2(
@@ -1125,25 +1225,11 @@ ZORP_REMOTE TessaryResult JOBM_relocateJobs2(
     ZORP_INOUT int32 *num_jobs,
     char *destination,
     ZORP_CREDENTIAL char *remoteuser,
-    ZORP_CREDENTIAL char *remotepassword,
+    ZORP_MASKED ZORP_CREDENTIAL char *remotepassword,
     int32 dest_port,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction2(
-    TessarySessionHandle *session,
-    char *path,
-    boolean utf8_path,
-    TessaryJobAction action,
-    ZORP_NEW char **job_id,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction(
-    TessarySessionHandle *session,
-    char *path,
-    TessaryJobAction action,
-    ZORP_NEW char **job_id,
-    ZORP_TICKET);
-
+/* Files that belong to a job, each with a type and a name. */
 ZORP_CLIENT TessaryResult JOBM_listJobResourceTypes(
     TessarySessionHandle *session,
     char *JobID,
@@ -1189,11 +1275,15 @@ ZORP_CLIENT TessaryResult JOBM_removeJobResourceType(
     char *resource_type,
     ZORP_TICKET);
 
+/* The server's job analysis. */
 ZORP_REMOTE TessaryResult JOBM_startAnalysis(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
-
 ZORP_REMOTE TessaryResult JOBM_cancelAnalysis(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_revertAnalysis(TessarySessionHandle *session, char *JobID, int32 level, ZORP_TICKET);
+ZORP_REMOTE TessaryResult JOBM_revertAnalysis(
+    TessarySessionHandle *session,
+    char *JobID,
+    int32 level,
+    ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getAnalysisError(
     TessarySessionHandle *session,
@@ -1202,14 +1292,7 @@ ZORP_REMOTE TessaryResult JOBM_getAnalysisError(
     ZORP_NEW char **errorMessage,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_discardPages(
-    TessarySessionHandle *session,
-    int32 desired_num_pages_remaining,
-    ZORP_OUT int32 *last_page,
-    ZORP_OUT ZORP_SIZE(64) char *last_pagetag,
-    char *resume_pagetag,
-    ZORP_TICKET);
-
+/* External processing modules of the server. */
 ZORP_REMOTE TessaryResult JOBM_startExternalModules(
     TessarySessionHandle *session,
     char *JobID,
@@ -1234,6 +1317,23 @@ ZORP_REMOTE TessaryResult JOBM_externalModuleSetup2(
     int32 input_size,
     ZORP_NEW_ARRAY(uint8, output_data, output_size),
     ZORP_OUT int32 *output_size,
+    ZORP_TICKET);
+
+/* The interface's version, the library's and the server's. */
+ZORP_VERSION(3, 85) void JOBM_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_REMOTE void JOBM_query_api_version(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getVKTVersion(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT ZORP_SIZE(64) char *version,
     ZORP_TICKET);
 
 ZORP_END

@@ -1,3 +1,4 @@
+/* The print server itself: what it is, its state and events, its clock and locale, and how to restart it. */
 #ifndef ZORP10_SERVER_H
 #define ZORP10_SERVER_H
 
@@ -5,10 +6,14 @@
 
 ZORP_BEGIN
 
-typedef enum TessaryShieldMode ZORP_INT32_ENUM {
-    TESSARY_SHIELD_MODE_UP = 0,
-    TESSARY_SHIELD_MODE_DOWN = 1
-} TessaryShieldMode;
+typedef struct TessaryServerInfo TessaryServerInfo;
+typedef struct TessaryServerInfo64 TessaryServerInfo64;
+typedef struct TessaryRipInfo TessaryRipInfo;
+typedef struct TessaryServerStatusInfo TessaryServerStatusInfo;
+typedef struct TessaryServerStatusEvent TessaryServerStatusEvent;
+typedef struct TessaryServerEvent TessaryServerEvent;
+typedef struct TessaryServerStatusInfoEvent TessaryServerStatusInfoEvent;
+typedef struct TessaryStorageInfoEvent TessaryStorageInfoEvent;
 
 typedef enum TessaryServerEventID ZORP_INT32_ENUM {
     TESSARY_EVENT_SERVER_INFO_CHANGE = 0,
@@ -28,12 +33,7 @@ typedef enum TessaryServerEventID ZORP_INT32_ENUM {
     TESSARY_EVENT_SERVER_UCC_INFO = 15,
     TESSARY_EVENT_SERVER_MAX = 16
 } TessaryServerEventID;
-
-typedef enum TessaryRipState ZORP_INT32_ENUM {
-    TESSARY_RIP_STATE_DISCONNECTED = 0,
-    TESSARY_RIP_STATE_OFFLINE = 1,
-    TESSARY_RIP_STATE_ONLINE = 2
-} TessaryRipState;
+ZORP_LOOKUPS(TessaryServerEventID);
 
 typedef enum TessaryServerEventPriority ZORP_INT32_ENUM {
     TESSARY_SERVER_EVENT_URGENT_ERROR = 1,
@@ -42,12 +42,29 @@ typedef enum TessaryServerEventPriority ZORP_INT32_ENUM {
     TESSARY_SERVER_EVENT_STATUS = 4,
     TESSARY_SERVER_EVENT_NUM_PRIORITIES = 5
 } TessaryServerEventPriority;
+ZORP_LOOKUPS(TessaryServerEventPriority);
 
+/* Which of several messages a status display should show. */
 typedef enum TessaryServerEventDisplayType ZORP_INT32_ENUM {
     TESSARY_SERVER_EVENT_DISPLAY_HIGHEST_PRIORITY = 1,
     TESSARY_SERVER_EVENT_DISPLAY_MOST_CURRENT = 2,
     TESSARY_SERVER_EVENT_NUM_DISPLAY_TYPE = 3
 } TessaryServerEventDisplayType;
+ZORP_LOOKUPS(TessaryServerEventDisplayType);
+
+/* A RIP turns the pages of jobs into images for a device. */
+typedef enum TessaryRipState ZORP_INT32_ENUM {
+    TESSARY_RIP_STATE_DISCONNECTED = 0,
+    TESSARY_RIP_STATE_OFFLINE = 1,
+    TESSARY_RIP_STATE_ONLINE = 2
+} TessaryRipState;
+ZORP_LOOKUPS(TessaryRipState);
+
+typedef enum TessaryShieldMode ZORP_INT32_ENUM {
+    TESSARY_SHIELD_MODE_UP = 0,
+    TESSARY_SHIELD_MODE_DOWN = 1
+} TessaryShieldMode;
+ZORP_LOOKUPS(TessaryShieldMode);
 
 typedef enum TessaryDateFormat ZORP_INT32_ENUM {
     TESSARY_DATE_FORMAT_MM_DD_YYYY = 0,
@@ -55,39 +72,34 @@ typedef enum TessaryDateFormat ZORP_INT32_ENUM {
     TESSARY_DATE_FORMAT_YYYY_MM_DD = 2,
     TESSARY_DATE_FORMAT_INVALID = 3
 } TessaryDateFormat;
+ZORP_LOOKUPS(TessaryDateFormat);
 
 typedef enum TessaryNumberFormat ZORP_INT32_ENUM {
     TESSARY_NUMBER_FORMAT_DECIMAL_POINT_IS_DOT = 0,
     TESSARY_NUMBER_FORMAT_DECIMAL_POINT_IS_COMMA = 1,
     TESSARY_NUMBER_FORMAT_INVALID = 2
 } TessaryNumberFormat;
+ZORP_LOOKUPS(TessaryNumberFormat);
 
 typedef enum TessaryMeasurementUnit ZORP_INT32_ENUM {
     TESSARY_MEASUREMENT_UNIT_METRIC = 0,
     TESSARY_MEASUREMENT_UNIT_US = 1,
     TESSARY_MEASUREMENT_UNIT_INVALID = 2
 } TessaryMeasurementUnit;
+ZORP_LOOKUPS(TessaryMeasurementUnit);
 
-typedef struct TessaryServerInfo TessaryServerInfo;
-typedef struct TessaryServerInfo64 TessaryServerInfo64;
-typedef struct TessaryRipInfo TessaryRipInfo;
-typedef struct TessaryServerStatusEvent TessaryServerStatusEvent;
-typedef struct TessaryServerStatusInfo TessaryServerStatusInfo;
-typedef struct TessaryServerEvent TessaryServerEvent;
-typedef struct TessaryServerStatusInfoEvent TessaryServerStatusInfoEvent;
-typedef struct TessaryStorageInfoEvent TessaryStorageInfoEvent;
-
+/* What a server says of itself. */
 struct TessaryServerInfo {
     char *name;
     char *version;
     char *serial_number;
     char *locale;
     char *timezone;
-    int32 disk_available;
+    int32 disk_available; /* these four in KiB */
     int32 disk_total;
     int32 memory_available;
     int32 memory_total;
-    int64 epoch_time;
+    int64 epoch_time;     /* seconds since 1970-01-01 00:00 UTC */
     int64 uptime;
 };
 
@@ -97,7 +109,7 @@ struct TessaryServerInfo64 {
     char *serial_number;
     char *locale;
     char *timezone;
-    int64 disk_available;
+    int64 disk_available; /* these four in bytes */
     int64 disk_total;
     int64 memory_available;
     int64 memory_total;
@@ -113,13 +125,7 @@ struct TessaryRipInfo {
     char *device_pretty_name;
 };
 
-struct TessaryServerStatusEvent {
-    TessaryServerEventID highest_priority_event;
-    TessaryServerEventID most_recent_event;
-    TessaryServerEventDisplayType d;
-    TessaryServerStatusInfo *info;
-};
-
+/* A chain of status messages. The first one owns those behind it. */
 struct TessaryServerStatusInfo {
     uint64 timestamp;
     TessaryServerEventPriority priority;
@@ -129,6 +135,14 @@ struct TessaryServerStatusInfo {
     TessaryServerStatusInfo *next;
 };
 
+struct TessaryServerStatusEvent {
+    TessaryServerEventID highest_priority_event;
+    TessaryServerEventID most_recent_event;
+    TessaryServerEventDisplayType d; /* which of the two to show */
+    TessaryServerStatusInfo *info;
+};
+
+/* Events, for as long as the callback runs. What doesn't apply is NULL. */
 struct TessaryServerEvent {
     TessaryServerEventID ID;
     TessaryServerInfo *server_info;
@@ -145,44 +159,35 @@ struct TessaryServerStatusInfoEvent {
 };
 
 struct TessaryStorageInfoEvent {
-    TessaryAttributes *storage_info;
+    TessaryAttributes *storage_info; /* bytes for each kind of use */
     TessaryServerHandle *server_handle;
 };
 
-ZORP_VERSION(1, 34) void SERVER_client_api_version(
-    ZORP_OUT int32 *major_version,
-    ZORP_OUT int32 *minor_version,
-    ZORP_TICKET);
-
-ZORP_REMOTE void SERVER_query_api_version(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_OUT int32 *major_version,
-    ZORP_OUT int32 *minor_version,
-    ZORP_TICKET);
-
+/* Information. */
 ZORP_REMOTE TessaryResult SERVER_getInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryServerInfo **info,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_freeInfo(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryServerInfo *info,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult SERVER_freeInfo64(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryServerInfo64 *info,
-    ZORP_TICKET);
-
-ZORP_PLAIN TessaryResult SERVER_duplicateTessaryServerInfo(TessaryServerInfo **dest, TessaryServerInfo *source);
-
-ZORP_PLAIN TessaryResult SERVER_freeTessaryServerInfo(TessaryServerInfo *info);
-
 ZORP_CLIENT TessaryResult SERVER_getInfo64(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryServerInfo64 **info,
     ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_freeInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_ORIGINAL TessaryServerInfo *info,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_freeInfo64(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_ORIGINAL TessaryServerInfo64 *info,
+    ZORP_TICKET);
+
+/* These two work without a connection. */
+ZORP_PLAIN TessaryResult SERVER_duplicateTessaryServerInfo(TessaryServerInfo **dest, TessaryServerInfo *source);
+
+ZORP_PLAIN TessaryResult SERVER_freeTessaryServerInfo(TessaryServerInfo *info);
 
 ZORP_CLIENT TessaryResult SERVER_getProductID(
     ZORP_INOUT TessaryServerHandle *server_handle,
@@ -195,6 +200,7 @@ ZORP_REMOTE TessaryResult SERVER_getSerialString(
     ZORP_OUT int32 *data_length,
     ZORP_TICKET);
 
+/* In bytes. */
 ZORP_CLIENT TessaryResult SERVER_getDiskInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int64 *disk_free,
@@ -209,8 +215,40 @@ ZORP_CLIENT TessaryResult SERVER_getDiskInfoEx(
     ZORP_OUT int32 *num_servers,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_restart(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+ZORP_REMOTE TessaryResult SERVER_getTessarySupportLevel(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW char **support_string,
+    ZORP_TICKET);
 
+ZORP_CLIENT TessaryResult SERVER_setServerName(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *new_name,
+    ZORP_TICKET);
+
+/* RIPs. */
+ZORP_REMOTE TessaryResult SERVER_getNumRips(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *num_rips,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_getRipInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 rip_index,
+    ZORP_NEW TessaryRipInfo **info,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_freeRipInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_ORIGINAL TessaryRipInfo *info,
+    ZORP_TICKET);
+
+/* These two work without a connection. */
+ZORP_PLAIN TessaryResult SERVER_duplicateTessaryRipInfo(TessaryRipInfo **dest, TessaryRipInfo *source);
+
+ZORP_PLAIN TessaryResult SERVER_freeTessaryRipInfo(TessaryRipInfo *info);
+
+/* Restart, shut down and reset. Each needs a connection whose user may do so. */
+ZORP_CLIENT TessaryResult SERVER_restart(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 ZORP_CLIENT TessaryResult SERVER_reboot(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SERVER_waitAndRestart(
@@ -221,20 +259,21 @@ ZORP_CLIENT TessaryResult SERVER_waitAndRestart(
 
 ZORP_CLIENT TessaryResult SERVER_shutdown(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 
+/* Deletes the server's jobs. */
 ZORP_CLIENT TessaryResult SERVER_clear(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 
+ZORP_CLIENT TessaryResult SERVER_clearVideoMailboxJobs(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 ZORP_CLIENT TessaryResult SERVER_restoreDefaults(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SERVER_restoreNetworkFactoryDefaults(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_clearVideoMailboxJobs(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
-
+/* Rest and work. */
 ZORP_LOCAL TessaryResult SERVER_checkSleepState(TessaryServerHandle *server_handle, ZORP_OUT boolean *isAsleep);
-
 ZORP_REMOTE TessaryResult SERVER_sleep(ZORP_INOUT TessaryServerHandle *server_handle, int32 seconds, ZORP_TICKET);
 
+/* TESSARY_RESULT_BUSY while jobs are being processed. */
 ZORP_CLIENT TessaryResult SERVER_isIdle(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult SERVER_setShieldMode(
@@ -242,11 +281,19 @@ ZORP_REMOTE TessaryResult SERVER_setShieldMode(
     TessaryShieldMode mode,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_setServerName(
+ZORP_REMOTE TessaryResult SERVER_reportDiskAvailableInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *new_name,
+    int64 available,
+    int64 total,
     ZORP_TICKET);
 
+ZORP_REMOTE TessaryResult SERVER_reportMemoryAvailableInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int64 available,
+    int64 total,
+    ZORP_TICKET);
+
+/* The server's configuration as a local file. */
 ZORP_CLIENT TessaryResult SERVER_saveConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     char *filename,
@@ -262,32 +309,16 @@ ZORP_REMOTE TessaryResult SERVER_getConfigPageFilename(
     ZORP_NEW char **filename,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult SERVER_getTessarySupportLevel(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_NEW char **support_string,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult SERVER_reportDiskAvailableInfo(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    int64 available,
-    int64 total,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult SERVER_reportMemoryAvailableInfo(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    int64 available,
-    int64 total,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult SERVER_getEvents(
+/* Events, until the ticket is cancelled. A record is only lent to the callback; duplicate it to keep it. */
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_getEventsEx(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerEvent *, void *),
-    void *local_state,
+    void * local_state,
     ZORP_TICKET);
 
 ZORP_LOCAL TessaryResult SERVER_duplicateTessaryServerEvent(
@@ -299,37 +330,7 @@ ZORP_LOCAL TessaryResult SERVER_freeTessaryServerEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerEvent *ev);
 
-ZORP_REMOTE TessaryResult SERVER_getNumRips(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_OUT int32 *num_rips,
-    ZORP_TICKET);
-
-ZORP_REMOTE TessaryResult SERVER_getRipInfo(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    int32 rip_index,
-    ZORP_NEW TessaryRipInfo **info,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult SERVER_freeRipInfo(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryRipInfo *info,
-    ZORP_TICKET);
-
-ZORP_PLAIN TessaryResult SERVER_duplicateTessaryRipInfo(TessaryRipInfo **dest, TessaryRipInfo *source);
-
-ZORP_PLAIN TessaryResult SERVER_freeTessaryRipInfo(TessaryRipInfo *info);
-
-ZORP_CLIENT TessaryResult SERVER_getStatusEvents(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    void (*callback)(TessaryServerStatusInfoEvent *),
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult SERVER_getStatusEventsEx(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    void (*callback)(TessaryServerStatusInfoEvent *, void *),
-    void *local_state,
-    ZORP_TICKET);
-
+/* Status messages: those that stand now, and new ones until the ticket is cancelled. */
 ZORP_REMOTE TessaryResult SERVER_getCurrentStatusEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryServerStatusEvent **status,
@@ -339,28 +340,40 @@ ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusEvent *status);
 
-ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusInfo(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryServerStatusInfo *info);
-
 ZORP_LOCAL TessaryResult SERVER_duplicateTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfo **dest,
     TessaryServerStatusInfo *src);
 
-ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
+ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryServerStatusInfoEvent *info);
+    TessaryServerStatusInfo *info);
+
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEvents(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryServerStatusInfoEvent *),
+    ZORP_TICKET);
+
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEventsEx(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryServerStatusInfoEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
 
 ZORP_LOCAL TessaryResult SERVER_duplicateTessaryServerStatusInfoEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfoEvent **dest,
     TessaryServerStatusInfoEvent *src);
 
-ZORP_CLIENT TessaryResult SERVER_getStorageInfoEventsEx(
+ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryServerStatusInfoEvent *info);
+
+/* How much of the storage the jobs take, whenever that changes, until the ticket is cancelled. */
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStorageInfoEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryStorageInfoEvent *, void *),
-    void *local_state,
+    void * local_state,
     ZORP_TICKET);
 
 ZORP_LOCAL TessaryResult SERVER_duplicateTessaryStorageInfoEvent(
@@ -369,6 +382,9 @@ ZORP_LOCAL TessaryResult SERVER_duplicateTessaryStorageInfoEvent(
 
 ZORP_LOCAL TessaryResult SERVER_freeTessaryStorageInfoEvent(TessaryStorageInfoEvent *evt);
 
+/* Date and time, as the server's clock shows them. */
+
+/* The year has two digits in these two, four in the next. */
 ZORP_REMOTE TessaryResult SERVER_getSystemDate(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *month,
@@ -422,6 +438,7 @@ ZORP_CLIENT TessaryResult SERVER_getTimeOfDay(
     ZORP_OUT uint32 *tv_usec,
     ZORP_TICKET);
 
+/* Locale: the print server's own and its operating system's. */
 ZORP_REMOTE TessaryResult SERVER_getSystemLocale(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **server_locale,
@@ -478,16 +495,17 @@ ZORP_REMOTE TessaryResult SERVER_getOSLocales(
     ZORP_OUT int32 *num_locales,
     ZORP_TICKET);
 
+/* Time zones, by the server's names or by those of Java. Offsets count minutes west of UTC. */
 ZORP_REMOTE TessaryResult SERVER_getSystemTimezone(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **tag,
     ZORP_OUT int32 *dst,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult SERVER_setSystemTimezone(
+ZORP_CLIENT TessaryResult SERVER_getSystemTimezoneEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *tag,
-    int32 dst,
+    ZORP_NEW char **zone_name,
+    ZORP_OUT int32 *uses_dst,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult SERVER_getSystemTimezoneList(
@@ -498,15 +516,21 @@ ZORP_REMOTE TessaryResult SERVER_getSystemTimezoneList(
     ZORP_OUT int32 *num_zones,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_getSystemTimezoneEx(
+ZORP_REMOTE TessaryResult SERVER_setSystemTimezone(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_NEW char **zone_name,
-    ZORP_OUT int32 *uses_dst,
+    char *tag,
+    int32 dst,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SERVER_setTimezoneBySystemName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     char *system_name,
+    ZORP_OUT boolean *uses_dst,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_setTimezoneByJavaName(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *java_name,
     ZORP_OUT boolean *uses_dst,
     ZORP_TICKET);
 
@@ -532,10 +556,16 @@ ZORP_CLIENT TessaryResult SERVER_translateSystemToJavaTimezone(
     ZORP_OUT int32 *to_flag,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_setTimezoneByJavaName(
+/* The interface's version, the library's and the server's. */
+ZORP_VERSION(1, 34) void SERVER_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_REMOTE void SERVER_query_api_version(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *java_name,
-    ZORP_OUT boolean *uses_dst,
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
 ZORP_END
