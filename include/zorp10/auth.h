@@ -72,7 +72,7 @@ ZORP_REMOTE TessaryResult AUTH_verifyPasswordUTF8(
 ZORP_REMOTE TessaryResult AUTH_getPassword(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
-    ZORP_NEW ZORP_MASKED char **password,
+    ZORP_NEW ZORP_MASKED ZORP_CREDENTIAL char **password,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_setPassword(
@@ -103,7 +103,7 @@ ZORP_CLIENT TessaryResult AUTH_getNumUsers(TessarySessionHandle *handle, ZORP_OU
 
 ZORP_REMOTE TessaryResult AUTH_getUserList(
     TessarySessionHandle *handle,
-    ZORP_OUT ZORP_SIZE(256) ZORP_ARRAY(char *, usernames, num_users),
+    ZORP_OUT ZORP_SIZE(256) ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
     ZORP_INOUT int32 *num_users,
     ZORP_TICKET);
 
@@ -111,7 +111,7 @@ ZORP_REMOTE TessaryResult AUTH_getUserListByClass(
     TessarySessionHandle *handle,
     int32 device_index,
     char *classname,
-    ZORP_OUT ZORP_SIZE(256) ZORP_ARRAY(char *, usernames, num_users),
+    ZORP_OUT ZORP_SIZE(256) ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
     ZORP_INOUT int32 *num_users,
     ZORP_TICKET);
 

@@ -1,9 +1,9 @@
 /* The types that all families share, and the result codes.
  *
  * Every operation answers a TessaryResult, unless its declaration says otherwise. Read its outputs only after
- * TESSARY_RESULT_OK. What an operation allocates (ZORP_NEW, ZORP_NEW_ARRAY) belongs to the caller: release texts and plain
- * arrays with tessary_free, arrays of texts with freeStringList, attributes with freeTessaryAttributes and other records
- * with their family's own operation. A text that goes into the caller's buffer (ZORP_SIZE) is cut to fit.
+ * TESSARY_RESULT_OK. What an operation allocates (ZORP_NEW, ZORP_NEW_ARRAY) belongs to the caller: release texts and
+ * plain arrays with tessary_free, arrays of texts with freeStringList, attributes with freeTessaryAttributes and other
+ * records with their family's own operation. A text that goes into the caller's buffer (ZORP_SIZE) is cut to fit.
  * A last parameter ZORP_TICKET may be NULL: the call then returns when its work is done. See nb.h for the other way. */
 #ifndef ZORP10_COMMON_H
 #define ZORP10_COMMON_H

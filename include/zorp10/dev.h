@@ -254,7 +254,6 @@ ZORP_CLIENT TessaryResult DEV_freeInfo(
 
 /* These two work without a connection. */
 ZORP_PLAIN TessaryResult DEV_duplicateTessaryDeviceInfo(TessaryDeviceInfo **dest, TessaryDeviceInfo *source);
-
 ZORP_PLAIN TessaryResult DEV_freeTessaryDeviceInfo(TessaryDeviceInfo *info);
 
 ZORP_REMOTE TessaryResult DEV_getDeviceAttributes(
@@ -414,7 +413,7 @@ ZORP_CLIENT TessaryResult DEV_getAvailablePages(
     ZORP_OUT int32 *num_pages,
     ZORP_TICKET);
 
-/* A short name in capitals, the same in every language. */
+/* A short key in capitals, like "CONFIGTITLE". */
 ZORP_CLIENT TessaryResult DEV_getPageName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryPage page,

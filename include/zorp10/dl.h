@@ -79,15 +79,13 @@ ZORP_REMOTE TessaryResult DL_cancel4(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DL_cancel5(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* Data from memory. While the server is busy the call waits. */
-
-/* Sent one way where the server allows it; DL_checkError then tells whether all of it could be kept. */
 ZORP_CLIENT TessaryResult DL_writeBuffer(
     TessarySessionHandle *handle,
     ZORP_ARRAY(char, buf, length),
     int32 length,
     ZORP_TICKET);
 
-/* Always one way. */
+/* Like DL_writeBuffer, but leaves it to DL_checkError whether the server could keep what it got. */
 ZORP_CLIENT TessaryResult DL_pushBuffer(
     TessarySessionHandle *handle,
     ZORP_ARRAY(char, buf, length),
@@ -123,7 +121,6 @@ ZORP_CLIENT TessaryResult DL_writeFilePortionEx(
 
 /* These two are DL_writeFile and DL_writeFilePortionEx under other names. */
 ZORP_CLIENT TessaryResult DL_writeFile_wfh(TessarySessionHandle *handle, char *fileName, ZORP_TICKET);
-
 ZORP_CLIENT TessaryResult DL_writeFilePortionEx_wfh(
     TessarySessionHandle *handle,
     char *fileName,

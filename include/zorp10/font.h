@@ -8,7 +8,6 @@ ZORP_BEGIN
 
 typedef struct TessaryFontType TessaryFontType;
 
-/* Each names one kind, or several at once by the sum of their values. */
 typedef enum TessaryFontFormatType ZORP_INT32_ENUM {
     TESSARY_FONT_FORMAT_UNKNOWN = -1,
     TESSARY_FONT_FORMAT_ALL = 0,

@@ -129,7 +129,6 @@ ZORP_REMOTE TessaryResult FT_read64(
 
 /* These two do nothing: no block needs them. */
 ZORP_CLIENT TessaryResult FT_open(TessarySessionHandle *handle, char *remoteFileName, ZORP_TICKET);
-
 ZORP_CLIENT TessaryResult FT_close(TessarySessionHandle *handle, char *remoteFileName, ZORP_TICKET);
 
 /* One file. */

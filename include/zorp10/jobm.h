@@ -145,8 +145,8 @@ typedef enum TessaryPreflightAction ZORP_INT32_ENUM {
 } TessaryPreflightAction;
 ZORP_LOOKUPS(TessaryPreflightAction);
 
-/* A job has changed. A number that doesn't apply is -1, a pointer NULL. After the initial list comes one more event of
- * type TESSARY_JOBEVENTTYPE_INITIAL, without a job ID. */
+/* A job has changed. A number that doesn't apply is -1 or 0, a pointer NULL. After the initial list comes one more
+ * event of type TESSARY_JOBEVENTTYPE_INITIAL, without a job ID. */
 struct TessaryJobEvent {
     TessaryJobEventType event_type;
     char *JobID;
@@ -236,7 +236,7 @@ ZORP_REMOTE TessaryResult JOBM_getJobListWithSelectedAttributes(
     ZORP_INOUT int32 *num_jobs,
     ZORP_TICKET);
 
-/* Keeps the list from changing between two pages. */
+/* For the time between the first page and the last. */
 ZORP_REMOTE TessaryResult JOBM_lockJobList(TessarySessionHandle *session, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_unlockJobList(TessarySessionHandle *session, ZORP_TICKET);
@@ -533,7 +533,7 @@ ZORP_REMOTE TessaryResult JOBM_clearLockFlag(
     char *flagname,
     ZORP_TICKET);
 
-/* Lock flags of a context, which can outlive the session. previous_tag names the context that held the flag before. */
+/* Lock flags of a context, which its tag names. previous_tag names the context that held the flag before. */
 ZORP_REMOTE TessaryResult JOBM_addLockContext(
     TessarySessionHandle *session,
     char *instance,
@@ -810,7 +810,7 @@ ZORP_CLIENT TessaryResult JOBM_unlockContainerGroup(
     int32 n_jobs,
     ZORP_TICKET);
 
-/* Images of pages. Paths are paths on the server; buffers for them need 512 bytes. */
+/* Images of pages, as files on the server. A buffer for a path needs 512 bytes. */
 ZORP_REMOTE TessaryResult JOBM_getNumPages(
     TessarySessionHandle *session,
     char *job_id,
@@ -920,7 +920,7 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getPreviewEvents(
 ZORP_LOCAL void JOBM_duplicateTessaryPreviewEvent(ZORP_INOUT TessaryPreviewEvent **dest, TessaryPreviewEvent *src);
 ZORP_LOCAL void JOBM_freeTessaryPreviewEvent(TessaryPreviewEvent *old_evt);
 
-/* A copy of the job that no list shows. */
+/* A hidden copy of the job. */
 ZORP_REMOTE TessaryResult JOBM_duplicateInvisible(
     TessarySessionHandle *session,
     char *original_job_id,
@@ -1331,6 +1331,7 @@ ZORP_REMOTE void JOBM_query_api_version(
     ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
+/* version needs 64 bytes. */
 ZORP_REMOTE TessaryResult JOBM_getVKTVersion(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT ZORP_SIZE(64) char *version,

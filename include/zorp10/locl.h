@@ -17,7 +17,7 @@ ZORP_CLIENT TessaryResult LOCL_openSession(
 
 ZORP_CLIENT TessaryResult LOCL_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Does nothing that a session needs. */
+/* Optional: makes the lock of the caches ahead of the first session. */
 ZORP_LOCAL ZORP_UNCHECKED TessaryResult LOCL_init(ZORP_INOUT TessaryServerHandle *server_handle);
 
 /* Texts by key, alone or within a context. */

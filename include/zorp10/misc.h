@@ -48,7 +48,6 @@ ZORP_LOCAL void tessary_getResultName(TessaryResult err, ZORP_NEW char **resultN
 
 /* These two convert size bytes in place. */
 ZORP_LOCAL void tessary_macromanToAnsi(ZORP_INOUT ZORP_BOUND(size) char *buf, int64 size);
-
 ZORP_LOCAL void tessary_ansiToMacroman(ZORP_INOUT ZORP_BOUND(size) char *buf, int64 size);
 ZORP_LOCAL void tessary_hexify(ZORP_NEW char **result, ZORP_ARRAY(uint8, source, length), int32 length);
 ZORP_LOCAL void tessary_unhexify(ZORP_NEW_ARRAY(uint8, result, length), ZORP_OUT int32 *length, char *source);

@@ -186,7 +186,6 @@ ZORP_CLIENT TessaryResult SERVER_freeInfo64(
 
 /* These two work without a connection. */
 ZORP_PLAIN TessaryResult SERVER_duplicateTessaryServerInfo(TessaryServerInfo **dest, TessaryServerInfo *source);
-
 ZORP_PLAIN TessaryResult SERVER_freeTessaryServerInfo(TessaryServerInfo *info);
 
 ZORP_CLIENT TessaryResult SERVER_getProductID(
@@ -244,7 +243,6 @@ ZORP_CLIENT TessaryResult SERVER_freeRipInfo(
 
 /* These two work without a connection. */
 ZORP_PLAIN TessaryResult SERVER_duplicateTessaryRipInfo(TessaryRipInfo **dest, TessaryRipInfo *source);
-
 ZORP_PLAIN TessaryResult SERVER_freeTessaryRipInfo(TessaryRipInfo *info);
 
 /* Restart, shut down and reset. Each needs a connection whose user may do so. */
@@ -258,10 +256,7 @@ ZORP_CLIENT TessaryResult SERVER_waitAndRestart(
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SERVER_shutdown(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
-
-/* Deletes the server's jobs. */
 ZORP_CLIENT TessaryResult SERVER_clear(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
-
 ZORP_CLIENT TessaryResult SERVER_clearVideoMailboxJobs(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 ZORP_CLIENT TessaryResult SERVER_restoreDefaults(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 

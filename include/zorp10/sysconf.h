@@ -17,7 +17,7 @@ typedef enum TessarySaveRestoreStatus ZORP_INT32_ENUM {
 } TessarySaveRestoreStatus;
 ZORP_LOOKUPS(TessarySaveRestoreStatus);
 
-/* What a report tells, in any combination. */
+/* The sections of a report. */
 typedef enum TessaryEcsFlags ZORP_INT32_ENUM {
     SYSCONF_ECS_FLAG_ALL_SECTIONS = 0 ZORP_MEANS("Fetch all the information/section required for PLQ Setup-Summary."),
     SYSCONF_ECS_FLAG_SERVER_INFO = 1 ZORP_MEANS("Fetch Server Info."),
@@ -74,6 +74,8 @@ ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategoriesEx(
     ZORP_TICKET);
 
 /* Restore. */
+
+/* Not offered: it leaves its outputs as they are. */
 ZORP_CLIENT TessaryResult SYSCONF_getFileCategories(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, categories, n_categories),
