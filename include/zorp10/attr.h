@@ -482,18 +482,18 @@ ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs2(
     ZORP_TICKET);
 
 /* Events, until the ticket is cancelled. A record is only lent to the callback; duplicate it to keep it. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ATTR_getEvents(
+ZORP_CLIENT TessaryResult ATTR_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryAttrEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ATTR_getEventsEx(
+ZORP_CLIENT TessaryResult ATTR_getEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryAttrEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ATTR_getScopeEvents(
+ZORP_CLIENT TessaryResult ATTR_getScopeEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryScopeEvent *, void *),
     void * local_state,

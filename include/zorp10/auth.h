@@ -424,12 +424,12 @@ ZORP_CLIENT TessaryResult AUTH_getAuthIDAndType(
     ZORP_TICKET);
 
 /* Events, until the ticket is cancelled. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult AUTH_getEvents(
+ZORP_CLIENT TessaryResult AUTH_getEvents(
     TessarySessionHandle *handle,
     void (*callback)(TessaryAuthEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult AUTH_getEventsEx(
+ZORP_CLIENT TessaryResult AUTH_getEventsEx(
     TessarySessionHandle *handle,
     void (*callback)(TessaryAuthEvent *, void *),
     void * local_state,

@@ -310,18 +310,18 @@ ZORP_CLIENT TessaryResult DEV_getDeviceEventDescription(
     ZORP_TICKET);
 
 /* Events, until the ticket is cancelled. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEvents(
+ZORP_CLIENT TessaryResult DEV_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryDeviceEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEventsEx(
+ZORP_CLIENT TessaryResult DEV_getEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryDeviceEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEvents2(
+ZORP_CLIENT TessaryResult DEV_getEvents2(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryDeviceEvent *, void *),
     void * local_state,

@@ -166,7 +166,7 @@ ZORP_REMOTE TessaryResult DL_readResultBuffer(
     ZORP_TICKET);
 
 /* Until the ticket is cancelled. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DL_readBackchannelEvents(
+ZORP_CLIENT TessaryResult DL_readBackchannelEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     char *job_id,
     void (MSWSTDCALL *callback)(TessaryBackchannelEvent *, void *),

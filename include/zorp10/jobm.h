@@ -286,13 +286,13 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
 
 /* Job events, until the ticket is cancelled. With initialize the present jobs come first. A record is only lent to the
  * callback; duplicate it to keep it. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEvents(
+ZORP_CLIENT TessaryResult JOBM_getEvents(
     TessarySessionHandle *session,
     boolean initialize,
     void (MSWSTDCALL *callback)(TessaryJobEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEventsEx(
+ZORP_CLIENT TessaryResult JOBM_getEventsEx(
     TessarySessionHandle *session,
     boolean initialize,
     void (MSWSTDCALL *callback)(TessaryJobEvent *, void *),
@@ -300,7 +300,7 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEventsEx(
     ZORP_TICKET);
 
 /* selected_attributes names what is of interest; NULL is all. It must stay in place until the end. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents(
+ZORP_CLIENT TessaryResult JOBM_getFilteredEvents(
     TessarySessionHandle *session,
     boolean initialize,
     boolean coalesce_changes,
@@ -309,7 +309,7 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents(
     void * local_state,
     ZORP_TICKET);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents2(
+ZORP_CLIENT TessaryResult JOBM_getFilteredEvents2(
     TessarySessionHandle *session,
     boolean initialize,
     boolean coalesce_changes,
@@ -583,7 +583,7 @@ ZORP_REMOTE TessaryResult JOBM_readJobLockFlags(
     ZORP_TICKET);
 
 /* Until the ticket is cancelled. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getGlobalLockEvents(
+ZORP_CLIENT TessaryResult JOBM_getGlobalLockEvents(
     TessarySessionHandle *session,
     void (*callback)(TessaryLockFlagEvent *, void *),
     void * local_state,
@@ -607,7 +607,7 @@ ZORP_REMOTE TessaryResult JOBM_releaseSystemLock(
     ZORP_TICKET);
 
 /* Until the ticket is cancelled. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getSystemLockEvents(
+ZORP_CLIENT TessaryResult JOBM_getSystemLockEvents(
     TessarySessionHandle *session,
     void (*callback)(TessarySystemLockEvent *, void *),
     void * local_state,
@@ -911,7 +911,7 @@ ZORP_CLIENT TessaryResult JOBM_retrievePagePreviews(
     ZORP_TICKET);
 
 /* Images as the server makes them, until the ticket is cancelled. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getPreviewEvents(
+ZORP_CLIENT TessaryResult JOBM_getPreviewEvents(
     TessarySessionHandle *session,
     void (*callback)(TessaryPreviewEvent *, void *),
     void * local_state,
@@ -927,7 +927,7 @@ ZORP_REMOTE TessaryResult JOBM_duplicateInvisible(
     ZORP_OUT ZORP_SIZE(64) char *invisible_job_id,
     ZORP_TICKET);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getInvisibleRipEvents(
+ZORP_CLIENT TessaryResult JOBM_getInvisibleRipEvents(
     TessarySessionHandle *session,
     void (*callback)(TessaryInvisibleRipEvent *, void *),
     void * local_state,

@@ -161,12 +161,12 @@ ZORP_LOCAL TessaryResult LP_getActionAttributes(
 ZORP_LOCAL TessaryResult LP_getActionName(TessaryInitialAction action, ZORP_NEW char **action_name);
 
 /* Events, until the ticket is cancelled. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult LP_getEvents(
+ZORP_CLIENT TessaryResult LP_getEvents(
     TessarySessionHandle *handle,
     void (*callback)(TessaryLpEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult LP_getEventsEx(
+ZORP_CLIENT TessaryResult LP_getEventsEx(
     TessarySessionHandle *handle,
     void (*callback)(TessaryLpEvent *, void *),
     void * local_state,

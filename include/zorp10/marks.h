@@ -27,7 +27,7 @@
 #define ZORP_UNCHECKED            /* takes a server handle in any state */
 #define ZORP_ONCE                 /* must not be repeated once its request went out */
 #define ZORP_PUSH                 /* sent one way: no reply is waited for */
-#define ZORP_SUBSCRIPTION         /* runs until its ticket is cancelled, so it needs one, and a callback */
+#define ZORP_SUBSCRIPTION         /* refused without a ticket, which alone could end it, and without a callback */
 #define ZORP_WORKER               /* always gets a worker thread, even when its caller waits */
 
 /* Which way a parameter goes. */

@@ -305,12 +305,12 @@ ZORP_REMOTE TessaryResult SERVER_getConfigPageFilename(
     ZORP_TICKET);
 
 /* Events, until the ticket is cancelled. A record is only lent to the callback; duplicate it to keep it. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getEvents(
+ZORP_CLIENT TessaryResult SERVER_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getEventsEx(
+ZORP_CLIENT TessaryResult SERVER_getEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerEvent *, void *),
     void * local_state,
@@ -344,12 +344,12 @@ ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfo *info);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEvents(
+ZORP_CLIENT TessaryResult SERVER_getStatusEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerStatusInfoEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEventsEx(
+ZORP_CLIENT TessaryResult SERVER_getStatusEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerStatusInfoEvent *, void *),
     void * local_state,
@@ -365,7 +365,7 @@ ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
     TessaryServerStatusInfoEvent *info);
 
 /* How much of the storage the jobs take, whenever that changes, until the ticket is cancelled. */
-ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStorageInfoEventsEx(
+ZORP_CLIENT TessaryResult SERVER_getStorageInfoEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryStorageInfoEvent *, void *),
     void * local_state,
