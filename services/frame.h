@@ -15,6 +15,8 @@
 
 namespace zorp10 {
 
+inline constexpr std::size_t max_parameters = 24; // of any operation
+
 // One argument or result of any type, as the layers hand them on.
 class Slot {
 public:
@@ -39,6 +41,9 @@ public:
 private:
     alignas(8) char bytes_[8]{};
 };
+
+// The count behind an IN,OUT pointer, 0 without one.
+inline int32 count_behind(const Slot &pointer) { return pointer.as<int32 *>() ? *pointer.as<int32 *>() : 0; }
 
 struct EnumType {
     struct Value {
@@ -136,6 +141,7 @@ struct Operation {
     bool once = false;         // not repeated once its request went out
     bool push = false;         // one way
     bool subscription = false; // refused without a ticket and without a callback
+    bool worker = false;       // never runs on the thread that waits for it
     bool gate = true;          // asks whether the server has the call with this interface
     int8 carrier = -1;         // the handle whose connection carries the call, as an index; -1: none
     int8 other_session = -1;   // a second session, which must be open too
@@ -177,6 +183,7 @@ void forbid_repetition(); // whatever the result, this body isn't run again for 
 template <class Result, class... Arguments>
 Result enter(Slot (*layer)(const Operation &, const Slot *), const Operation &operation, Arguments... arguments)
 {
+    static_assert(sizeof...(Arguments) <= max_parameters);
     const Slot slots[] = {Slot(arguments)..., Slot()};
     if constexpr (std::is_void_v<Result>)
         layer(operation, slots);
