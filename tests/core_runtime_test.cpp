@@ -59,6 +59,13 @@ private:
 };
 
 int32 until_cancelled(TessaryNBTicket &ticket) { return nb_block_until_canceled(&ticket) == 0 ? TESSARY_RESULT_CANCELED : 0; }
+Call::Work until(std::binary_semaphore &go)
+{
+    return [&go](TessaryNBTicket &) {
+        go.acquire();
+        return 0;
+    };
+}
 
 using Function = std::function<void()>;
 void call_function(char *state) { (*reinterpret_cast<Function *>(state))(); }
@@ -337,10 +344,7 @@ TEST(Ticket, WaitingForAnotherEndsInTime)
 TEST(Ticket, EndWithoutCancelWakesWhoeverWaitsForTheCancel)
 {
     std::binary_semaphore go(0);
-    Call call([&](TessaryNBTicket &) {
-        go.acquire();
-        return 0;
-    });
+    Call call(until(go));
     Call watcher([&](TessaryNBTicket &) { return nb_block_until_canceled(&call.ticket); });
     ASSERT_EQ(call.start(), 0);
     ASSERT_EQ(watcher.start(), 0);
@@ -375,10 +379,7 @@ TEST(Ticket, ProgressCallbackFiresAtItsStepsAndAfterTheEnd)
 TEST(Ticket, CallbacksAtTheEndRunOnce)
 {
     std::binary_semaphore go(0);
-    Call call([&](TessaryNBTicket &) {
-        go.acquire();
-        return 0;
-    });
+    Call call(until(go));
     std::vector<int> order;
     Function first = [&] { order.push_back(1); }, second = [&] { order.push_back(2); };
     ASSERT_EQ(call.start(), 0);
