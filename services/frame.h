@@ -68,18 +68,21 @@ struct Item {
         uint64_,
         boolean_,
         float32_,
-        byte,   // int8, uint8 or char, only in arrays
+        int8_, // this one and the next two only in arrays
+        uint8_,
+        byte,   // char
         text,   // char *
         record, // a pointer to a record; in an array with record_values the records themselves
         server_handle,
         session_handle,
         ticket,
         opaque,   // void *
-        callback, // and a pointer to a handle pointer: not printable
+        callback, // and an input that points to a handle pointer: not printable
     };
     enum class Shape : uint8 {
         value,
         pointer,   // to one value: int32 *, char **, TessaryKey **
+        pointer_to_pointer, // TessaryDiscoveredQuarn ***
         buffer,    // the caller's text buffer
         array,     // the caller's array
         new_array, // a pointer to an array that the library allocates
@@ -95,13 +98,29 @@ struct Item {
     const RecordType *record = nullptr;
     int32 offset = 0;            // of a field in its record
     int8 count = -1;             // an array's count, as an index among its sisters
-    int8 bound = -1;             // what bounds the traced part of a text, likewise
+    int8 bound = -1;             // what bounds the traced part of a text, or of a list behind a plain pointer, likewise
     int32 size = 0;              // of the caller's text buffer, or of each one in an array of them
     bool record_values = false;  // the array holds records, not pointers to them
     bool credential = false;     // enciphered on the wire
     bool masked = false;         // never shown in the trace
-    bool original = false;       // the body gets the caller's own record, never a private copy
+    bool original = false;       // never copied: the body gets the caller's own record, a record's copy shares the field
 };
+
+// Of one value of a kind, in bytes.
+constexpr int32 width(Item::Kind kind)
+{
+    switch (kind) {
+    case Item::Kind::int8_:
+    case Item::Kind::uint8_:
+    case Item::Kind::byte:
+    case Item::Kind::boolean_: return 1;
+    case Item::Kind::int32_:
+    case Item::Kind::uint32_:
+    case Item::Kind::enumeration:
+    case Item::Kind::float32_: return 4;
+    default: return 8;
+    }
+}
 
 struct RecordType {
     const char *name;
