@@ -184,7 +184,7 @@ struct TessarySystemLockEvent {
 struct TessaryPreviewEvent {
     char *JobID;
     int32 page_number;
-    char *image_data;
+    ZORP_ARRAY(char, image_data, image_size);
     int32 image_size; /* in bytes */
     TessaryServerHandle *server_handle;
 };

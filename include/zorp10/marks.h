@@ -44,7 +44,7 @@
 #define ZORP_BOUND(length)        /* the parameter that bounds how much of the text is traced */
 #define ZORP_CREDENTIAL           /* enciphered on the wire */
 #define ZORP_MASKED               /* never shown in the trace */
-#define ZORP_ORIGINAL             /* the body needs the caller's own record, never a private copy */
+#define ZORP_ORIGINAL             /* the caller's own: the body gets no private copy of it, and a copied record shares it */
 #define ZORP_CARRIER              /* with two sessions: the one whose connection carries the call */
 
 /* The trailing ticket of every operation that can run in the background. */
