@@ -80,13 +80,13 @@ struct TessaryAttrEvent {
     char *key;
     char *old_value;
     char *new_value;
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 /* A device has other settings to choose from, or other defaults. What doesn't apply is NULL. */
 struct TessaryScopeEvent {
     int32 device_index;
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
     TessaryScopeEventType type;
     char *key;
     char *scope;

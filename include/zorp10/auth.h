@@ -45,7 +45,7 @@ struct TessaryAuthEvent {
     TessaryAuthType auth_type;
     TessaryAttributes *new_record; /* its attributes, or the item that was added or removed */
     char *name;
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 /* Sessions. They log in as the connection's user. */

@@ -220,7 +220,7 @@ struct TessaryDeviceEvent {
     TessaryDeviceEventID ID;
     char *message;
     TessaryDeviceInfo *device_info;
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 /* Which devices there are, and what they are doing. */

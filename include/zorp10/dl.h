@@ -15,7 +15,7 @@ struct TessaryBackchannelEvent {
     char *JobID;
     ZORP_ARRAY(char, buf, buf_len);
     int32 buf_len;
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 /* Open a session. */

@@ -169,7 +169,7 @@ struct TessaryLockFlagEvent {
     char *flagname;
     char *context_tag;
     boolean forced;
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 struct TessarySystemLockEvent {
@@ -177,7 +177,7 @@ struct TessarySystemLockEvent {
     char *action;
     int32 client_uid;
     TessarySystemLockEventType event_type;
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 /* A page's image, for as long as the callback runs. */
@@ -186,14 +186,14 @@ struct TessaryPreviewEvent {
     int32 page_number;
     ZORP_ARRAY(char, image_data, image_size);
     int32 image_size; /* in bytes */
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 /* The RIP of an invisible job has ended. */
 struct TessaryInvisibleRipEvent {
     char *JobID;
     int32 result; /* TESSARY_RESULT_OK, or why it failed */
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 /* Sessions. */

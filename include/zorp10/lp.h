@@ -35,7 +35,7 @@ struct TessaryLpEvent {
     TessaryLpEventType event_type;
     TessaryAttributes *new_record; /* its settings; NULL after a deletion */
     char *name;
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 /* Sessions. */

@@ -147,7 +147,7 @@ struct TessaryServerEvent {
     TessaryServerEventID ID;
     TessaryServerInfo *server_info;
     TessaryRipInfo *rip_info;
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 struct TessaryServerStatusInfoEvent {
@@ -155,12 +155,12 @@ struct TessaryServerStatusInfoEvent {
     TessaryServerEventID event_id;
     TessaryServerEventID status_event_id;
     char *message;
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 struct TessaryStorageInfoEvent {
     TessaryAttributes *storage_info; /* bytes for each kind of use */
-    TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 /* Information. */
