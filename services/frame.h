@@ -55,6 +55,17 @@ struct EnumType {
     std::span<const Value> values;
 };
 const EnumType::Value *find(const EnumType &type, int32 value); // NULL: not in the table
+// As the lookups of the public interface answer.
+inline char *name_of(const EnumType &type, int32 value)
+{
+    const EnumType::Value *const found = find(type, value);
+    return found ? const_cast<char *>(found->name) : nullptr;
+}
+inline char *description_of(const EnumType &type, int32 value)
+{
+    const EnumType::Value *const found = find(type, value);
+    return found ? const_cast<char *>(found->description) : nullptr;
+}
 
 struct RecordType;
 
@@ -137,6 +148,8 @@ struct Family {
     char *(*result_name)(TessaryResult); // the family's own lookup, for its trace
 };
 
+inline constexpr int32 copy_version = 15; // of the format language, in private copies
+
 // What a remote call needs of its connection, read once at its start.
 struct Wire {
     int32 uid;
@@ -165,24 +178,22 @@ struct Operation {
     int8 carrier = -1;         // the handle whose connection carries the call, as an index; -1: none
     int8 other_session = -1;   // a second session, which must be open too
 
-    // Call formats and fingerprints.
-    const char *request = "";
-    const char *reply = "";
-    const char *copy = "";    // private copies of the inputs
-    const char *rebuild = ""; // and back
-    const char *call_fingerprint = "";
-    const char *interface_fingerprint = "";
-
-    // The call expressions, whose arguments differ from operation to operation.
-    int32 (*encode)(const Wire &, char **request, const Slot *) = nullptr;
-    int32 (*decode)(const Wire &, const char *reply, int32 *result, const Slot *) = nullptr;
-    int32 (*copy_inputs)(char **copy, const Slot *) = nullptr;
-    int32 (*rebuild_inputs)(void **allocations, const char *copy, Slot *) = nullptr;
-    Slot (*in_process)(trpc_lpc_function, const Slot *) = nullptr;
+    // The layers beneath.
     TessaryResult (*nonblocking)(void *block) = nullptr;
     Slot (*retry)(const Slot *) = nullptr;
     Slot (*blocking)(const Slot *) = nullptr;
+
+    // Of a remote call. The expressions hold its formats, whose arguments differ from operation to operation.
+    const char *call_fingerprint = "";
+    const char *interface_fingerprint = "";
     std::atomic<int32> *fingerprint = nullptr; // the core's last answer for this call, -1 before the first
+    int32 (*encode)(const Wire &, char **request, const Slot *) = nullptr;
+    int32 (*decode)(const Wire &, const char *reply, int32 *result, const Slot *) = nullptr;
+    Slot (*in_process)(trpc_lpc_function, const Slot *) = nullptr;
+
+    // A private copy of the inputs, and back. NULL: nothing to copy.
+    int32 (*copy_inputs)(char **copy, const Slot *) = nullptr;
+    int32 (*rebuild_inputs)(void **allocations, const char *copy, Slot *) = nullptr;
 };
 
 // The layers. Each takes the operation's arguments in declared order.
