@@ -32,10 +32,9 @@ void link(char *host_buffer, tshx *record)
 
 tshx *new_record(const char *protocol, int32 port)
 {
-    CoreBlock kind(tessary_core_strdup(protocol));
-    auto *record = static_cast<tshx *>(tessary_core_calloc(1, sizeof(tshx)));
-    if (!record || (protocol && !kind)) return tessary_core_free(record), nullptr;
-    record->protocol = kind.release();
+    auto *const record = static_cast<tshx *>(tessary_core_calloc(1, sizeof(tshx)));
+    if (!record) return nullptr;
+    record->protocol = tessary_core_strdup(protocol);
     record->idle_timeout_secs = 8;
     record->fubar = 2222;
     record->dump_file = tessary_core_strdup(trpc_tessary_global_get_dumpfile());

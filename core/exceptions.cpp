@@ -1,8 +1,6 @@
 // Exceptions as a readable report: a line for each message, in the server's localised words.
-#include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <optional>
 #include <string>
 #include <string_view>
 

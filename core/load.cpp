@@ -1,4 +1,4 @@
-// The tie to the core library: this library runs on one version of it and on no other.
+// The core library beneath: this library runs on one version of it and on no other.
 #include <cstdio>
 #include <cstdlib>
 
