@@ -15,8 +15,14 @@ public:
     using Key = std::array<char, 32>;
     explicit Cipher(const Key &key) : key_(key) {}
 
+    static constexpr std::size_t overhead = 24; // a sealed message is so much longer than the plain one
+
     Bytes seal(View plain); // empty on failure: a sealed message never is
     std::optional<Bytes> open(View sealed) const;
+
+    // The same into the caller's memory, which has room for exactly the outcome. On failure it holds nothing of use.
+    bool seal(View plain, char *to);
+    bool open(View sealed, char *to) const;
 
 private:
     Key key_;

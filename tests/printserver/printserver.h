@@ -23,8 +23,8 @@ struct Received {
     std::int32_t minor = 0;
     bool one_way = false;
     bool sealed = false;          // the whole request was enciphered
-    std::vector<Value> arguments; // in wire order; a service call has its text as the only one
-    int connection = 0;           // the server's number for it, from 1
+    std::vector<Value> arguments; // in wire order; a service call has its text, if any, as the only one
+    int connection = 0;           // the server's number for it, from 1; also names its event channel
 };
 
 // What the client gets: the call's return code and, unless there is none, a reply.
@@ -32,21 +32,23 @@ struct Answer {
     std::int32_t code = 0;
     bool has_reply = true;
     std::vector<Value> values;
+    bool complete = false; // outputs that aren't given are absent
 
     static Answer with(std::vector<Value> values) { return {0, true, std::move(values)}; }
     static Answer only(std::int32_t code) { return {code, false, {}}; }
+    static Answer result(std::int32_t result) { return {0, true, {Value::of(result)}, true}; } // the operation's, without outputs
 };
 
 // How a test bends a call; what isn't set stays as it is.
 struct Bend {
-    std::optional<Answer> answer;                // in place of the server's own
+    std::optional<Answer> answer{};              // in place of the server's own
     bool not_offered = false;                    // the server doesn't know the call
     std::chrono::milliseconds delay{0};          // before answering, with signs of life
-    bool hold = false;                           // until release()
+    bool hold = false;                           // until release(), with signs of life
     bool silent = false;                         // never answers, no sign of life
     std::size_t truncate = 0;                    // leaves this many bytes off the reply's end
-    std::optional<zorpcore::Bytes> raw_reply;    // these bytes in place of a well-formed reply
-    enum class Cut { none, before_reply, after_reply } cut = Cut::none;
+    std::optional<zorpcore::Bytes> raw_reply{};  // these bytes in place of a well-formed reply
+    enum class Cut { none, before_reply, after_reply } cut = Cut::none; // the work is done in either case
     int times = -1; // how many calls it holds for; -1: all
 };
 
@@ -56,9 +58,11 @@ public:
         int port = 0;     // 0: any free one
         int tls_port = 0; // 0: any free one, -1: no TLS
         std::int32_t newest_version = 20;
-        std::int32_t refuse = 0;      // refuses every connection with this code
-        bool fingerprints = true;     // hands out the list
-        bool status_event = true;     // says at once that the event channel is up
+        std::int32_t refuse = 0;  // refuses every connection with this code
+        bool fingerprints = true; // hands out the list
+        bool status_event = true; // says at once that the event channel is up
+        std::chrono::milliseconds sign_of_life{2000}; // how often, while a call is worked on
+        bool log = true; // keeps every call for log(); a server that runs for long shouldn't
     };
 
     PrintServer();
@@ -69,19 +73,33 @@ public:
     int tls_port() const;
     std::string certificate_file() const; // what a client must trust to use TLS; made for this server, for 127.0.0.1 and localhost
 
+    // Closes the ports and cuts every connection; start() returns to the same ports with everything the server knew.
+    void stop();
+    void start();
+
+    // The server's own behaviour. Known from the start: the core's service calls, every family's version, and features. A quick
+    // handler runs on the thread that reads the connection, so whatever may wait has to be slow. A handler may read its
+    // arguments with at(): what it throws tells the client that its request is malformed.
     using Handler = std::function<Answer(const Received &)>;
-    void teach(const std::string &name, Handler handler); // the server's own behaviour; features are known from the start
+    enum class Pace { quick, slow };
+    void teach(const std::string &name, Handler handler, Pace pace = Pace::quick);
+
+    // Two steps of a connection's set-up can be bent like calls: "hello", where the answer's code refuses the client, and
+    // "status", the first status event.
     void bend(const std::string &name, Bend bend);
     void straighten(const std::string &name);
-    void release(const std::string &name);                // lets held calls go on
+    void release(const std::string &name); // lets held calls go on, and later ones through
+    // Changes what the list of fingerprints says of a call. Empty: the call isn't in it.
+    void list_interface(const std::string &name, const std::string &fingerprint);
 
     std::vector<Received> log() const;
     std::vector<Received> log(const std::string &name) const;
     void forget(); // empties the log
     bool wait_for(const std::string &name, int calls = 1, std::chrono::milliseconds limit = std::chrono::seconds(5)) const;
 
-    // To every connection that is interested in the class. False when none is.
-    bool push(std::int32_t code, std::int32_t sub_state, std::int32_t value, std::int32_t index, const std::string *data = nullptr);
+    // To every connection that is interested in the class, or to the given one only. False when none is.
+    bool push(std::int32_t code, std::int32_t sub_state, std::int32_t value, std::int32_t index, const std::string *data = nullptr,
+              int connection = 0);
     void sleep(bool asleep);
     void cut_connections();
     int connections() const;
@@ -90,7 +108,7 @@ public:
     struct Feature {
         std::string name;
         std::string value;
-        std::string expiry_date;
+        std::string expiry_date; // empty: none
     };
     void set_features(std::vector<Feature> features);
 
