@@ -53,7 +53,7 @@ bool read_value(const char *value, Message &message)
 std::string localised(TessarySessionHandle *session, char *context, std::string key, std::string_view otherwise)
 {
     char *text = nullptr;
-    trpc_blocking_LOCL_getStringWithContext(session, context, key.data(), &text);
+    trpc_blocking_LOCL_getStringWithContext(session, context, key.data(), &text, nullptr);
     const zorp10::CoreBlock owned(text);
     return std::string(text ? text : otherwise);
 }

@@ -125,7 +125,7 @@ ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_disconnect(TessaryServerHandle *ha
 ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_disconnectFromServer(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Every further call on the handle fails. It still wants a disconnect. */
-ZORP_CLIENT TessaryResult INIT_forceDisconnect(TessaryServerHandle *handle);
+ZORP_LOCAL TessaryResult INIT_forceDisconnect(TessaryServerHandle *handle);
 
 /* The state of a connection. */
 ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_handleIsValid(TessaryServerHandle *handle, ZORP_TICKET);
@@ -159,7 +159,7 @@ ZORP_CLIENT TessaryResult INIT_getConnectionVersion(
     ZORP_OUT boolean *is_encrypted,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult INIT_getConnectedAddress(TessaryServerHandle *handle, ZORP_OUT char **address);
+ZORP_LOCAL TessaryResult INIT_getConnectedAddress(TessaryServerHandle *handle, ZORP_OUT char **address);
 
 /* Time limits of remote calls, in seconds. The total limit covers a whole call, the idle limit the server's silence. */
 ZORP_CLIENT TessaryResult INIT_getTimeout(TessaryServerHandle *handle, ZORP_OUT int32 *timeout_seconds, ZORP_TICKET);
@@ -192,7 +192,7 @@ ZORP_CLIENT TessaryResult INIT_setClientVersion(
 
 /* With do_copy, background calls work on copies of their inputs, which the caller may then change or release at
  * once. */
-ZORP_CLIENT TessaryResult INIT_copyNBInputBuffers(TessaryServerHandle *handle, boolean do_copy);
+ZORP_LOCAL TessaryResult INIT_copyNBInputBuffers(TessaryServerHandle *handle, boolean do_copy);
 
 /* Enciphers whole requests and replies. User names, passwords and keys always are. */
 ZORP_CLIENT TessaryResult INIT_encrypt(TessaryServerHandle *handle, ZORP_TICKET);
@@ -209,7 +209,7 @@ ZORP_CLIENT TessaryResult INIT_useLPC(TessaryServerHandle *handle, ZORP_TICKET);
 ZORP_CLIENT TessaryResult INIT_usePipe(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Switches off the detour around the archive fault of older servers. */
-ZORP_CLIENT TessaryResult INIT_forceUnsafeArchiveBehaviour(TessaryServerHandle *handle);
+ZORP_LOCAL TessaryResult INIT_forceUnsafeArchiveBehaviour(TessaryServerHandle *handle);
 
 /* The call trace of one connection. A target is "-", "stderr" or a file's path; NULL takes the process's own. */
 ZORP_PLAIN TessaryResult trpc_blocking_INIT_enableDumpFile(TessaryServerHandle *handle, char *target);
