@@ -50,6 +50,8 @@ TEST_F(Stubgen, StopsAtWhatItDoesNotUnderstand)
         {"ZORP_REMOTE TessaryResult PROBE_get(" + handle + "ZORP_ARRAY(char *, names, count), ZORP_TICKET);",
          "2: 'names': there is no 'count'"},
         {"ZORP_REMOTE TessaryResult PROBE_get(" + handle + "void *state, ZORP_TICKET);", "2: 'state' can't be sent to a server"},
+        {"ZORP_REMOTE TessaryResult PROBE_get(" + handle + "int32 *number, ZORP_TICKET);",
+         "2: 'number' is an input behind a pointer; has it lost its mark?"},
         {"ZORP_REMOTE TessaryResult PROBE_get(char *name, ZORP_TICKET);", "2: 'PROBE_get' needs a handle that carries the call"},
         {"ZORP_CLIENT TessaryResult PROBE_get(TessaryServerHandle *handle);", "2: 'PROBE_get' needs ZORP_TICKET at its end"},
         {"typedef enum Mode ZORP_INT32_ENUM { ON, OFF } Mode;", "2: expected '=', found ','"},
