@@ -6,25 +6,14 @@ namespace {
 constexpr std::size_t head = sizeof(int32) + 8;
 constexpr std::size_t tail = sizeof(char *) + sizeof(int32);
 
-std::size_t width(const Item &item)
-{
-    if (item.shape != Item::Shape::value) return sizeof(void *);
-    switch (item.kind) {
-    case Item::Kind::int32_:
-    case Item::Kind::uint32_:
-    case Item::Kind::enumeration:
-    case Item::Kind::float32_: return 4;
-    case Item::Kind::boolean_: return 1;
-    default: return 8;
-    }
-}
+std::size_t size_of(const Item &item) { return item.shape == Item::Shape::value ? width(item.kind) : sizeof(void *); }
 
 } // namespace
 
 ArgumentBlock pack(const Operation &operation, const Slot *arguments, char *copy, int32 call_id)
 {
     std::size_t length = head + tail;
-    for (const Item &item : operation.parameters) length += width(item);
+    for (const Item &item : operation.parameters) length += size_of(item);
     ArgumentBlock block(static_cast<char *>(std::malloc(length)));
     if (!block) return block;
 
@@ -33,7 +22,7 @@ ArgumentBlock pack(const Operation &operation, const Slot *arguments, char *copy
     std::memset(block.get() + sizeof total, 0, head - sizeof total);
     char *to = block.get() + head;
     for (std::size_t i = 0; i < operation.parameters.size(); ++i) {
-        const std::size_t size = width(operation.parameters[i]);
+        const std::size_t size = size_of(operation.parameters[i]);
         std::memcpy(to, arguments[i].where(), size);
         to += size;
     }
@@ -46,7 +35,7 @@ void unpack(const Operation &operation, ArgumentBlock block, Arguments &to)
 {
     const char *from = block.get() + head;
     for (std::size_t i = 0; i < operation.parameters.size(); ++i) {
-        const std::size_t size = width(operation.parameters[i]);
+        const std::size_t size = size_of(operation.parameters[i]);
         std::memcpy(to.values[i].where(), from, size);
         from += size;
     }

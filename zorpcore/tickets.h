@@ -6,9 +6,10 @@
 
 #include "zorpcore.h"
 
-namespace zorpcore {
+namespace zorpcore
+{
 
-class Ticket;
+struct Ticket;
 
 // Wakes a thread that waits for something of its own, a reply say, when the call it works for is cancelled or ends:
 //
@@ -16,12 +17,14 @@ class Ticket;
 //     while (!watch.cancelled() && !waiting.done()) waiting.sleep();
 //
 // A watch costs one uncontended lock at either end; asking it costs a load.
-class TicketWatch {
+class TicketWatch
+{
 public:
     // The ticket may be NULL: that call is never cancelled. Any thread may run wake, more often than needed, and under the
     // ticket's lock: it must call no nb_ operation, and take no lock that is held while a watch begins or ends.
     // It doesn't run for what happened before: ask first, then sleep.
     TicketWatch(const TessaryNBTicket *ticket, std::function<void()> wake);
+    TicketWatch(std::shared_ptr<Ticket> ticket, std::function<void()> wake);
     ~TicketWatch(); // wake neither runs nor will run when this returns
     TicketWatch(const TicketWatch &) = delete;
     TicketWatch &operator=(const TicketWatch &) = delete;
@@ -31,8 +34,9 @@ public:
 
 private:
     friend Ticket;
-    std::shared_ptr<Ticket> ticket_;
-    std::function<void()> wake_;
+    const std::shared_ptr<Ticket> ticket_;
+    const std::function<void()> wake_;
+    TicketWatch *next_ = nullptr;
 };
 
 // The call that this thread works for uses the handle from now on, as if it had been started with it: a connect has no
