@@ -15,6 +15,8 @@
 
 namespace zorp10 {
 
+inline constexpr std::size_t max_parameters = 24; // of any operation
+
 // One argument or result of any type, as the layers hand them on.
 class Slot {
 public:
@@ -40,6 +42,9 @@ private:
     alignas(8) char bytes_[8]{};
 };
 
+// The count behind an IN,OUT pointer, 0 without one.
+inline int32 count_behind(const Slot &pointer) { return pointer.as<int32 *>() ? *pointer.as<int32 *>() : 0; }
+
 struct EnumType {
     struct Value {
         int32 value;
@@ -50,6 +55,17 @@ struct EnumType {
     std::span<const Value> values;
 };
 const EnumType::Value *find(const EnumType &type, int32 value); // NULL: not in the table
+// As the lookups of the public interface answer.
+inline char *name_of(const EnumType &type, int32 value)
+{
+    const EnumType::Value *const found = find(type, value);
+    return found ? const_cast<char *>(found->name) : nullptr;
+}
+inline char *description_of(const EnumType &type, int32 value)
+{
+    const EnumType::Value *const found = find(type, value);
+    return found ? const_cast<char *>(found->description) : nullptr;
+}
 
 struct RecordType;
 
@@ -63,18 +79,21 @@ struct Item {
         uint64_,
         boolean_,
         float32_,
-        byte,   // int8, uint8 or char, only in arrays
+        int8_, // this one and the next two only in arrays
+        uint8_,
+        byte,   // char
         text,   // char *
         record, // a pointer to a record; in an array with record_values the records themselves
         server_handle,
         session_handle,
         ticket,
         opaque,   // void *
-        callback, // and a pointer to a handle pointer: not printable
+        callback, // and an input that points to a handle pointer: not printable
     };
     enum class Shape : uint8 {
         value,
         pointer,   // to one value: int32 *, char **, TessaryKey **
+        pointer_to_pointer, // TessaryDiscoveredQuarn ***
         buffer,    // the caller's text buffer
         array,     // the caller's array
         new_array, // a pointer to an array that the library allocates
@@ -90,13 +109,29 @@ struct Item {
     const RecordType *record = nullptr;
     int32 offset = 0;            // of a field in its record
     int8 count = -1;             // an array's count, as an index among its sisters
-    int8 bound = -1;             // what bounds the traced part of a text, likewise
+    int8 bound = -1;             // what bounds the traced part of a text, or of a list behind a plain pointer, likewise
     int32 size = 0;              // of the caller's text buffer, or of each one in an array of them
     bool record_values = false;  // the array holds records, not pointers to them
     bool credential = false;     // enciphered on the wire
     bool masked = false;         // never shown in the trace
-    bool original = false;       // the body gets the caller's own record, never a private copy
+    bool original = false;       // never copied: the body gets the caller's own record, a record's copy shares the field
 };
+
+// Of one value of a kind, in bytes.
+constexpr int32 width(Item::Kind kind)
+{
+    switch (kind) {
+    case Item::Kind::int8_:
+    case Item::Kind::uint8_:
+    case Item::Kind::byte:
+    case Item::Kind::boolean_: return 1;
+    case Item::Kind::int32_:
+    case Item::Kind::uint32_:
+    case Item::Kind::enumeration:
+    case Item::Kind::float32_: return 4;
+    default: return 8;
+    }
+}
 
 struct RecordType {
     const char *name;
@@ -112,6 +147,8 @@ struct Family {
     int32 minor;
     char *(*result_name)(TessaryResult); // the family's own lookup, for its trace
 };
+
+inline constexpr int32 copy_version = 15; // of the format language, in private copies
 
 // What a remote call needs of its connection, read once at its start.
 struct Wire {
@@ -136,28 +173,27 @@ struct Operation {
     bool once = false;         // not repeated once its request went out
     bool push = false;         // one way
     bool subscription = false; // refused without a ticket and without a callback
+    bool worker = false;       // never runs on the thread that waits for it
     bool gate = true;          // asks whether the server has the call with this interface
     int8 carrier = -1;         // the handle whose connection carries the call, as an index; -1: none
     int8 other_session = -1;   // a second session, which must be open too
 
-    // Call formats and fingerprints.
-    const char *request = "";
-    const char *reply = "";
-    const char *copy = "";    // private copies of the inputs
-    const char *rebuild = ""; // and back
-    const char *call_fingerprint = "";
-    const char *interface_fingerprint = "";
-
-    // The call expressions, whose arguments differ from operation to operation.
-    int32 (*encode)(const Wire &, char **request, const Slot *) = nullptr;
-    int32 (*decode)(const Wire &, const char *reply, int32 *result, const Slot *) = nullptr;
-    int32 (*copy_inputs)(char **copy, const Slot *) = nullptr;
-    int32 (*rebuild_inputs)(void **allocations, const char *copy, Slot *) = nullptr;
-    Slot (*in_process)(trpc_lpc_function, const Slot *) = nullptr;
+    // The layers beneath.
     TessaryResult (*nonblocking)(void *block) = nullptr;
     Slot (*retry)(const Slot *) = nullptr;
     Slot (*blocking)(const Slot *) = nullptr;
+
+    // Of a remote call. The expressions hold its formats, whose arguments differ from operation to operation.
+    const char *call_fingerprint = "";
+    const char *interface_fingerprint = "";
     std::atomic<int32> *fingerprint = nullptr; // the core's last answer for this call, -1 before the first
+    int32 (*encode)(const Wire &, char **request, const Slot *) = nullptr;
+    int32 (*decode)(const Wire &, const char *reply, int32 *result, const Slot *) = nullptr;
+    Slot (*in_process)(trpc_lpc_function, const Slot *) = nullptr;
+
+    // A private copy of the inputs, and back. NULL: nothing to copy.
+    int32 (*copy_inputs)(char **copy, const Slot *) = nullptr;
+    int32 (*rebuild_inputs)(void **allocations, const char *copy, Slot *) = nullptr;
 };
 
 // The layers. Each takes the operation's arguments in declared order.
@@ -177,6 +213,7 @@ void forbid_repetition(); // whatever the result, this body isn't run again for 
 template <class Result, class... Arguments>
 Result enter(Slot (*layer)(const Operation &, const Slot *), const Operation &operation, Arguments... arguments)
 {
+    static_assert(sizeof...(Arguments) <= max_parameters);
     const Slot slots[] = {Slot(arguments)..., Slot()};
     if constexpr (std::is_void_v<Result>)
         layer(operation, slots);

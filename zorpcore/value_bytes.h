@@ -23,6 +23,9 @@ constexpr std::size_t packed_size(Value::Kind kind)
     }
 }
 
+// Ends the fields of a record.
+inline constexpr auto record_end = static_cast<Value::Kind>('}');
+
 // Output has extend(size), which makes room behind what is written so far, and throws std::bad_alloc when there is none.
 template <class Output>
 class ValueWriter {
@@ -65,7 +68,6 @@ public:
         number(Value::Kind::array, static_cast<std::uint32_t>(count));
         kind(common);
     }
-    void record(std::size_t fields) { number(Value::Kind::record, static_cast<std::uint32_t>(fields)); }
 
 private:
     Output &to_;

@@ -13,7 +13,7 @@
 //   v  opaque             8 bytes
 //   [  array              uint32 count, one byte: n, l, b, f or v, and the elements follow packed, without their kinds;
 //                         or -, and each element is a value of its own
-//   {  record             uint32 number of fields, each a value of its own
+//   {  record             the fields, each a value of its own, and a }
 // Numbers are little-endian. An array's element is never an array. Every token of a call format has its value, so a reply
 // that has nothing to deliver carries absent ones.
 #include "value_bytes.h"
@@ -68,7 +68,11 @@ bool write(const Value &value, BodyWriter &to)
     case Value::Kind::text:
     case Value::Kind::bytes: to.block(value.kind, value.text); return true;
     case Value::Kind::credential: return to.credential(value.text);
-    case Value::Kind::record: to.record(value.items.size()); return write_all();
+    case Value::Kind::record:
+        to.kind(value.kind);
+        if (!write_all()) return false;
+        to.kind(record_end);
+        return true;
     case Value::Kind::array: {
         const Value::Kind common = common_kind(value.items);
         to.array(value.items.size(), common);
@@ -97,9 +101,10 @@ public:
     }
 
 private:
-    Value value(int depth)
+    Value value(int depth) { return value(from_.kind(), depth); }
+
+    Value value(Value::Kind kind, int depth)
     {
-        const Value::Kind kind = from_.kind();
         count(1);
         switch (kind) {
         case Value::Kind::absent:
@@ -140,9 +145,16 @@ private:
     std::vector<Value> elements(int depth)
     {
         const ValueReader::Array array = from_.array();
-        if (array.common == Value::Kind::absent) return several(array.count, depth, true);
-        count(array.count);
         std::vector<Value> items;
+        if (array.common == Value::Kind::absent) {
+            while (from_.ok() && items.size() < array.count) {
+                const Value::Kind kind = from_.kind();
+                if (kind == Value::Kind::array) from_.fail();
+                items.push_back(value(kind, depth));
+            }
+            return items;
+        }
+        count(array.count);
         const std::size_t size = packed_size(array.common);
         for (std::size_t at = 0; from_.ok() && at < array.packed.size(); at += size)
             items.push_back(packed(array.common, array.packed.subspan(at, size)));
@@ -151,18 +163,10 @@ private:
 
     std::vector<Value> fields(int depth)
     {
-        const auto count = from_.number<std::uint32_t>();
         if (depth > max_depth) from_.fail();
-        return several(count, depth, false);
-    }
-
-    std::vector<Value> several(std::uint32_t count, int depth, bool in_array)
-    {
         std::vector<Value> items;
-        for (std::uint32_t i = 0; from_.ok() && i < count; ++i) {
-            items.push_back(value(depth));
-            if (in_array && items.back().kind == Value::Kind::array) from_.fail();
-        }
+        for (Value::Kind kind = from_.kind(); from_.ok() && kind != record_end; kind = from_.kind())
+            items.push_back(value(kind, depth));
         return items;
     }
 

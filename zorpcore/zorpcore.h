@@ -55,6 +55,7 @@ int32 tessary_core_set_dumpfile_exit_flag(int32 call_id, int32 same_call_id);
 
 /* --- Signals: taken and given by different threads, so semaphores rather than mutexes. Created free. */
 typedef struct osa_mutex osa_mutex;
+enum { OSA_MUTEX_COUNTING = 4 }; /* a kind whose every give lets one more take through, also when it is free */
 osa_mutex *osa_mutex_create(int32 kind);
 int32 osa_mutex_take(osa_mutex *mutex);
 int32 osa_mutex_trytake(osa_mutex *mutex);                                        /* 0: taken */
@@ -93,9 +94,11 @@ void rbt_freenode(rbt_node *node);                                      /* one n
 int32 trpc_nb_spawn2(TessaryNBTicket *ticket, TessaryResult (*layer)(void *block), void *block, int32 implementation,
                      const char *name, int32 uid);
 int32 nb_wait_check_progress_and_destroy(TessaryNBTicket *ticket, float32 *percent, int32 *count, TessaryResult *result);
+/* Both wait for the call's end and its callbacks. In the call's own work they fail, and in a callback they wait for nothing. */
 int32 nb_wait(TessaryNBTicket *ticket);
 int32 nb_destroy(TessaryNBTicket *ticket);
-int32 nb_abandon(TessaryNBTicket *ticket); /* released when its call ends; the record may be used again at once */
+/* Released when its call ends, after its callbacks; the record may be used again at once. */
+int32 nb_abandon(TessaryNBTicket *ticket);
 int32 nb_cancel(TessaryNBTicket *ticket);
 int32 nb_is_canceled(TessaryNBTicket *ticket);
 int32 nb_check_canceled_oneshot(TessaryNBTicket *ticket);
@@ -106,6 +109,9 @@ int32 nb_update_progress(TessaryNBTicket *ticket, int32 count_increment, float32
 int32 nb_wait_for_progress(TessaryNBTicket *ticket, int32 count_increment, int32 unused, float32 percent_increment);
 /* The awaited call's result when it ended first, else non-zero. own may be NULL; 0 seconds: no limit. */
 int32 nb_wait_on_nbt_or_cancel_or_timeout(TessaryNBTicket *awaited, TessaryNBTicket *own, int32 seconds);
+/* Callbacks of one ticket run one at a time, on whichever thread brings them about, and may use their ticket freely. Those
+ * for the end run once, at once if it has passed. A progress callback runs when one of its steps is reached, counted from
+ * its last run, the first from the call's start, and once more after the end. A new callback takes the old one's place. */
 int32 nb_register_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state);
 int32 nb_register_aux_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state);
 int32 nb_register_progress_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state,

@@ -1,4 +1,10 @@
-/* The types that all families share, and the result codes. */
+/* The types that all families share, and the result codes.
+ *
+ * Every operation answers a TessaryResult, unless its declaration says otherwise. Read its outputs only after
+ * TESSARY_RESULT_OK. What an operation allocates (ZORP_NEW, ZORP_NEW_ARRAY) belongs to the caller: release texts and
+ * plain arrays with tessary_free, arrays of texts with freeStringList, attributes with freeTessaryAttributes and other
+ * records with their family's own operation. A text that goes into the caller's buffer (ZORP_SIZE) is cut to fit.
+ * A last parameter ZORP_TICKET may be NULL: the call then returns when its work is done. See nb.h for the other way. */
 #ifndef ZORP10_COMMON_H
 #define ZORP10_COMMON_H
 
@@ -31,44 +37,44 @@ typedef enum TessaryResult ZORP_INT32_ENUM {
     TESSARY_RESULT_PROTOCOL_ERROR = -10 ZORP_MEANS("The tessary connection encountered unexpected errors in the underlying protocol.  This is usually indicative of memory corruption or parameters that do not match their struct types."),
     TESSARY_RESULT_GENERAL_FAILURE = -11 ZORP_MEANS("Client hardware error; possibly a lack of memory."),
     TESSARY_RESULT_INVALID_HANDLE = -12 ZORP_MEANS("The session handle being passed was not properly initialized or does not exist."),
-    TESSARY_RESULT_LP_NOT_FOUND = -13,
-    TESSARY_RESULT_LP_EXISTS = -14,
+    TESSARY_RESULT_LP_NOT_FOUND = -13 ZORP_MEANS("Logical printer specified does not exist."),
+    TESSARY_RESULT_LP_EXISTS = -14 ZORP_MEANS("A logical printer with the name you specified already exists."),
     TESSARY_RESULT_ITEM_NOT_FOUND = -15 ZORP_MEANS("A bad/unrecognized job ID or key was specified."),
     TESSARY_RESULT_BAD_DEVICE_INDEX = -16 ZORP_MEANS("Device index was out of range."),
     TESSARY_RESULT_NO_SUCH_SCOPE = -17 ZORP_MEANS("The scope specified in <b>scope</b> was not found on the server."),
-    TESSARY_RESULT_KEY_NOT_FOUND = -18,
-    TESSARY_RESULT_VALUE_NOT_FOUND = -19,
-    TESSARY_RESULT_MALFORMED_ATTRIBUTES = -20,
-    TESSARY_RESULT_INVALID_SCOPE = -21,
-    TESSARY_RESULT_CONSTRAINTS_VIOLATED = -22,
-    TESSARY_RESULT_FILE_LOCKED = -23,
+    TESSARY_RESULT_KEY_NOT_FOUND = -18 ZORP_MEANS("No key specified by <b>keyname</b>, <b>key</b>, etc. was not found on the server."),
+    TESSARY_RESULT_VALUE_NOT_FOUND = -19 ZORP_MEANS("One or more of the values specified in <b>attr</b> or by <b>value</b> was not acceptable to the corresponding key."),
+    TESSARY_RESULT_MALFORMED_ATTRIBUTES = -20 ZORP_MEANS("The attribute set that was submitted is not valid."),
+    TESSARY_RESULT_INVALID_SCOPE = -21 ZORP_MEANS("The scope specified cannot be used with this function."),
+    TESSARY_RESULT_CONSTRAINTS_VIOLATED = -22 ZORP_MEANS("One or more of the new defaults violates server constraints."),
+    TESSARY_RESULT_FILE_LOCKED = -23 ZORP_MEANS("File specified was already locked."),
     TESSARY_RESULT_OUT_OF_MEMORY = -24 ZORP_MEANS("Server is out of memory."),
-    TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH = -25,
-    TESSARY_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH = -26,
-    TESSARY_RESULT_LOCL_PARMERR = -30,
-    TESSARY_RESULT_LOCL_NOMEMERR = -31,
-    TESSARY_RESULT_LOCL_INVALID_HANDLE = -32,
-    TESSARY_RESULT_LOCL_UNKNOWN_KEY = -33,
-    TESSARY_RESULT_LOCL_INVALID_LOCALE = -34,
-    TESSARY_RESULT_LOCL_INVALID_ENCODING = -35,
-    TESSARY_RESULT_LOCL_INTERNAL_ERROR = -36,
-    TESSARY_RESULT_LOCL_UNSUPPORTED = -37,
-    TESSARY_RESULT_OFFSET_OUT_OF_RANGE = -38,
-    TESSARY_RESULT_BAD_LIMIT = -39,
-    TESSARY_RESULT_ACTION_UNNECESSARY = -40,
+    TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH = -25 ZORP_MEANS("The local path specified could not be read or written."),
+    TESSARY_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH = -26 ZORP_MEANS("The path specified was not found on the server's media."),
+    TESSARY_RESULT_LOCL_PARMERR = -30 ZORP_MEANS("An invalid parameter was passed to a LOCL function."),
+    TESSARY_RESULT_LOCL_NOMEMERR = -31 ZORP_MEANS("The LOCL service has run out of memory."),
+    TESSARY_RESULT_LOCL_INVALID_HANDLE = -32 ZORP_MEANS("An invalid session handle was passed to a LOCL function."),
+    TESSARY_RESULT_LOCL_UNKNOWN_KEY = -33 ZORP_MEANS("The requested key is unknown to the LOCL service."),
+    TESSARY_RESULT_LOCL_INVALID_LOCALE = -34 ZORP_MEANS("The requested locale is not supported by the LOCL service."),
+    TESSARY_RESULT_LOCL_INVALID_ENCODING = -35 ZORP_MEANS("The requested encoding is not supported by the LOCL service."),
+    TESSARY_RESULT_LOCL_INTERNAL_ERROR = -36 ZORP_MEANS("Unexpected error in a LOCL function."),
+    TESSARY_RESULT_LOCL_UNSUPPORTED = -37 ZORP_MEANS("The specified locale or encoding is not currently supported by the LOCL service."),
+    TESSARY_RESULT_OFFSET_OUT_OF_RANGE = -38 ZORP_MEANS("Offset into array or file is not valid."),
+    TESSARY_RESULT_BAD_LIMIT = -39 ZORP_MEANS("The limit specified is less than 0(zero)."),
+    TESSARY_RESULT_ACTION_UNNECESSARY = -40 ZORP_MEANS("The server is already in the state that was asked for."),
     TESSARY_RESULT_PARAMETER_MAY_NOT_BE_NULL = -41 ZORP_MEANS("A <b>NULL</b> value was passed in a parameter that must not be <b>NULL</b>."),
-    TESSARY_RESULT_NO_DEFAULT = -42,
-    TESSARY_RESULT_NO_CONSTRAINTS = -43,
-    TESSARY_RESULT_BAD_ARRAY_SIZE = -44,
-    TESSARY_RESULT_JOB_NOT_FOUND = -50,
-    TESSARY_RESULT_BAD_PATH = -51,
-    TESSARY_RESULT_ARCHIVE_NOT_FOUND = -52,
-    TESSARY_RESULT_DISK_FULL = -53,
-    TESSARY_RESULT_TAB_EXISTS = -54,
+    TESSARY_RESULT_NO_DEFAULT = -42 ZORP_MEANS("The key specified has no default value."),
+    TESSARY_RESULT_NO_CONSTRAINTS = -43 ZORP_MEANS("<b>ATTR_checkConstraints()</b> was called on a key that has no constraints."),
+    TESSARY_RESULT_BAD_ARRAY_SIZE = -44 ZORP_MEANS("specified array size is not valid."),
+    TESSARY_RESULT_JOB_NOT_FOUND = -50 ZORP_MEANS("The job specified was not found on the server."),
+    TESSARY_RESULT_BAD_PATH = -51 ZORP_MEANS("The path specified is not valid."),
+    TESSARY_RESULT_ARCHIVE_NOT_FOUND = -52 ZORP_MEANS("The archive specified was not found."),
+    TESSARY_RESULT_DISK_FULL = -53 ZORP_MEANS("There is not enough free disk space to complete the operation."),
+    TESSARY_RESULT_TAB_EXISTS = -54 ZORP_MEANS("A tab with the name you specified already exists."),
     TESSARY_RESULT_NO_RETURN = -60 ZORP_MEANS("(Not used)"),
     TESSARY_RESULT_CANNOT_REUSE_NBTICKET = -61 ZORP_MEANS("The <b>TessaryNBTicket</b> specified must be passed to <b>NB_destroy()</b> before it can be reused."),
-    TESSARY_RESULT_ITEM_EXISTS = -62,
-    TESSARY_RESULT_LOCKOUT = -63,
+    TESSARY_RESULT_ITEM_EXISTS = -62 ZORP_MEANS("An item with the name you specified already exists."),
+    TESSARY_RESULT_LOCKOUT = -63 ZORP_MEANS("Another client has locked the server or the job."),
     TESSARY_RESULT_LIBRARIES_NOT_COMPATIBLE = -98 ZORP_MEANS("tessary_core library is not compatible with other trpc client library."),
     TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE = -99 ZORP_MEANS("The version of Tessary on the server may be incompatible with the version of Tessary on the client. The function called is not available on the system called."),
     TESSARY_RESULT_FUNCTION_NOT_AVAILABLE = -100 ZORP_MEANS("The function is not yet implemented, or this product does not support the function."),
@@ -77,26 +83,26 @@ typedef enum TessaryResult ZORP_INT32_ENUM {
     TESSARY_RESULT_CANCELED = -103 ZORP_MEANS("The function was called as a non-blocking call and was canceled."),
     TESSARY_RESULT_ACTION_NOT_SUPPORTED = -104 ZORP_MEANS("The feature requested is not available on the given server. Some Tessary functionality is not available on legacy servers, and may return this error."),
     TESSARY_RESULT_AUTH_NOT_AVAILABLE = -105 ZORP_MEANS("If you are trying to pass a username and password to INIT_connect, you need to use tessary10 and the server must support AUTH.  Try passing NULL for the username and password."),
-    TESSARY_RESULT_ADDRESS_DATABASE_OPEN_ERROR = -110,
-    TESSARY_RESULT_ADDRESS_DATABASE_WRITE_ERROR = -111,
-    TESSARY_RESULT_ADDRESS_SERVICE_ERROR = -112,
-    TESSARY_RESULT_ADDRESS_DUPLICATE_ENTRY = -113,
-    TESSARY_RESULT_ADDRESS_DATABASE_FULL = -114,
-    TESSARY_RESULT_ADDRESS_MAXENTRIES_ERROR = -116,
-    TESSARY_RESULT_ADDRESS_NOT_PRESENT = -117,
+    TESSARY_RESULT_ADDRESS_DATABASE_OPEN_ERROR = -110 ZORP_MEANS("The address book could not be opened."),
+    TESSARY_RESULT_ADDRESS_DATABASE_WRITE_ERROR = -111 ZORP_MEANS("The address book could not be written."),
+    TESSARY_RESULT_ADDRESS_SERVICE_ERROR = -112 ZORP_MEANS("The address book service is not available."),
+    TESSARY_RESULT_ADDRESS_DUPLICATE_ENTRY = -113 ZORP_MEANS("The address book already contains this entry."),
+    TESSARY_RESULT_ADDRESS_DATABASE_FULL = -114 ZORP_MEANS("The address book is full."),
+    TESSARY_RESULT_ADDRESS_MAXENTRIES_ERROR = -116 ZORP_MEANS("The address book holds no more entries of this kind."),
+    TESSARY_RESULT_ADDRESS_NOT_PRESENT = -117 ZORP_MEANS("The address book does not contain this entry."),
     TESSARY_RESULT_SFTP_ADDRBOOK_ERROR = -120,
     TESSARY_RESULT_SFTP_ADDR_NOT_FOUND = -121,
     TESSARY_RESULT_SFTP_ADDRBOOK_FULL = -122,
     TESSARY_RESULT_SFTP_ADDRBOOK_DUPLICATE = -123,
-    TESSARY_RESULT_ADDRESS_BADADDR = -130,
-    TESSARY_RESULT_ADDRESS_GENERAL_ERROR = -131,
-    TESSARY_RESULT_ADDRESS_ADD_ERROR = -132,
-    TESSARY_RESULT_ADDRESS_DELETE_ERROR = -133,
-    TESSARY_RESULT_ADDRESS_INTERNAL_ERROR = -134,
-    TESSARY_RESULT_SCAN_DEST_NOT_SUPPORTED = -200,
-    TESSARY_RESULT_SCAN_DEST_FAILED = -201,
-    TESSARY_RESULT_SCAN_DISK_PARTITION_FULL = -202,
-    TESSARY_RESULT_SCAN_IDLE = -203,
+    TESSARY_RESULT_ADDRESS_BADADDR = -130 ZORP_MEANS("The address specified is not valid."),
+    TESSARY_RESULT_ADDRESS_GENERAL_ERROR = -131 ZORP_MEANS("The address book operation failed."),
+    TESSARY_RESULT_ADDRESS_ADD_ERROR = -132 ZORP_MEANS("The entry could not be added to the address book."),
+    TESSARY_RESULT_ADDRESS_DELETE_ERROR = -133 ZORP_MEANS("The entry could not be deleted from the address book."),
+    TESSARY_RESULT_ADDRESS_INTERNAL_ERROR = -134 ZORP_MEANS("Unexpected error in the address book service."),
+    TESSARY_RESULT_SCAN_DEST_NOT_SUPPORTED = -200 ZORP_MEANS("The server cannot send scans to the destination specified."),
+    TESSARY_RESULT_SCAN_DEST_FAILED = -201 ZORP_MEANS("The scan could not be delivered to its destination."),
+    TESSARY_RESULT_SCAN_DISK_PARTITION_FULL = -202 ZORP_MEANS("The disk partition for scans is full."),
+    TESSARY_RESULT_SCAN_IDLE = -203 ZORP_MEANS("No scan is in progress."),
     TESSARY_RESULT_SCAN_INIT_LOCKED = -204 ZORP_MEANS("Indicates that scanning cannot be initiated by this client (Config Key SCAN_INIT_LOCKBY)"),
     TESSARY_RESULT_CTP_PATH_NOT_FOUND = -500 ZORP_MEANS("?."),
     TESSARY_RESULT_CORP_LDAP_INIT_ERROR = -600,
@@ -164,43 +170,43 @@ typedef enum TessaryResult ZORP_INT32_ENUM {
     TESSARY_RESULT_CORP_LDAP_MORE_RESULTS_TO_RETURN = -715,
     TESSARY_RESULT_CORP_LDAP_CLIENT_LOOP = -716,
     TESSARY_RESULT_CORP_LDAP_REFERRAL_LIMIT_EXCEEDED = -717,
-    TESSARY_RESULT_MFP_XML_INVALID = -800,
-    TESSARY_RESULT_MFP_XML_PARSE_FAILED = -801,
-    TESSARY_RESULT_MFP_ATTR_SET_FAILED = -802,
-    TESSARY_RESULT_MFP_INITIATE_FAILED = -803,
-    TESSARY_RESULT_MFP_PAUSE_PRINT_FAILED = -804,
-    TESSARY_RESULT_MFP_RESUME_PRINT_FAILED = -805,
-    TESSARY_RESULT_MFP_PAUSE_COPY_FAILED = -806,
-    TESSARY_RESULT_MFP_RESUME_COPY_FAILED = -807,
-    TESSARY_RESULT_MFP_END_JOB_FAILED = -808,
-    TESSARY_RESULT_MFP_CANCEL_COPY_FAILED = -809,
-    TESSARY_RESULT_MFP_INVALID_SETTING_NAME = -810,
-    TESSARY_RESULT_MFP_DIAGS_FAILED = -811,
+    TESSARY_RESULT_MFP_XML_INVALID = -800 ZORP_MEANS("The XML sent to the multifunction printer is not valid."),
+    TESSARY_RESULT_MFP_XML_PARSE_FAILED = -801 ZORP_MEANS("The XML received from the multifunction printer could not be parsed."),
+    TESSARY_RESULT_MFP_ATTR_SET_FAILED = -802 ZORP_MEANS("The multifunction printer did not accept the attributes."),
+    TESSARY_RESULT_MFP_INITIATE_FAILED = -803 ZORP_MEANS("The job could not be started on the multifunction printer."),
+    TESSARY_RESULT_MFP_PAUSE_PRINT_FAILED = -804 ZORP_MEANS("The multifunction printer could not pause printing."),
+    TESSARY_RESULT_MFP_RESUME_PRINT_FAILED = -805 ZORP_MEANS("The multifunction printer could not resume printing."),
+    TESSARY_RESULT_MFP_PAUSE_COPY_FAILED = -806 ZORP_MEANS("The multifunction printer could not pause copying."),
+    TESSARY_RESULT_MFP_RESUME_COPY_FAILED = -807 ZORP_MEANS("The multifunction printer could not resume copying."),
+    TESSARY_RESULT_MFP_END_JOB_FAILED = -808 ZORP_MEANS("The multifunction printer could not end the job."),
+    TESSARY_RESULT_MFP_CANCEL_COPY_FAILED = -809 ZORP_MEANS("The multifunction printer could not cancel the copy."),
+    TESSARY_RESULT_MFP_INVALID_SETTING_NAME = -810 ZORP_MEANS("The multifunction printer has no setting of this name."),
+    TESSARY_RESULT_MFP_DIAGS_FAILED = -811 ZORP_MEANS("The diagnostics of the multifunction printer failed."),
     TESSARY_RESULT_UNINITIALIZED = -999 ZORP_MEANS("indicates the function was never called or the result is unknown."),
-    TESSARY_RESULT_AUTH_ITEM_EXISTS = -1000,
-    TESSARY_RESULT_AUTH_ITEM_NOT_FOUND = -1001,
-    TESSARY_RESULT_AUTH_INVALID_TYPE = -1002,
+    TESSARY_RESULT_AUTH_ITEM_EXISTS = -1000 ZORP_MEANS("A directory entry with this name and type already exists."),
+    TESSARY_RESULT_AUTH_ITEM_NOT_FOUND = -1001 ZORP_MEANS("The directory has no entry with this name and type."),
+    TESSARY_RESULT_AUTH_INVALID_TYPE = -1002 ZORP_MEANS("The type of directory entry specified is not valid here."),
     TESSARY_RESULT_AUTH_USER_AUTH_NOT_SUPPORTED = -1003 ZORP_MEANS("User Authentication is not supported."),
-    TESSARY_RESULT_RESMAN_ITEM_EXISTS = -1004,
+    TESSARY_RESULT_RESMAN_ITEM_EXISTS = -1004 ZORP_MEANS("A resource with the name you specified already exists."),
     TESSARY_RESULT_AUTH_PWD_LIMIT_FAIL = -1005 ZORP_MEANS("Failure due to pwd not conforming to  std ( 8 >= pwd <= 15 )."),
-    TESSARY_RESULT_AUTH_PWD_REPETITIVE_FAIL = -1006,
-    TESSARY_RESULT_CERT_INVALID_ID = -1101,
-    TESSARY_RESULT_CERT_INVALID_USAGE = -1102,
-    TESSARY_RESULT_CERT_INVALID_SCOPE = -1103,
-    TESSARY_RESULT_CERT_INVALID_CERTIFICATE = -1104,
-    TESSARY_RESULT_CERT_INVALID_PRIVKEY = -1105,
-    TESSARY_RESULT_CERT_IN_USE = -1106,
-    TESSARY_RESULT_PCAT_ERROR = -1200,
-    TESSARY_RESULT_PCAT_ENG_ERROR = -1201,
-    TESSARY_RESULT_PCAT_TIMEOUT = -1202,
-    TESSARY_RESULT_PCAT_EID_ERROR = -1203,
-    TESSARY_RESULT_PCAT_ENAME_ERR = -1204,
-    TESSARY_RESULT_PCAT_MAX_ENTRIES_LIMIT_REACHED = -1205,
-    TESSARY_RESULT_PCAT_ENG_OFF_SLEEP = -1206,
+    TESSARY_RESULT_AUTH_PWD_REPETITIVE_FAIL = -1006 ZORP_MEANS("Failure due to pwd containing repetitive chars."),
+    TESSARY_RESULT_CERT_INVALID_ID = -1101 ZORP_MEANS("No certificate has the ID specified."),
+    TESSARY_RESULT_CERT_INVALID_USAGE = -1102 ZORP_MEANS("The certificate cannot be used for the purpose specified."),
+    TESSARY_RESULT_CERT_INVALID_SCOPE = -1103 ZORP_MEANS("The scope specified is not valid for certificates."),
+    TESSARY_RESULT_CERT_INVALID_CERTIFICATE = -1104 ZORP_MEANS("The data specified is not a valid certificate."),
+    TESSARY_RESULT_CERT_INVALID_PRIVKEY = -1105 ZORP_MEANS("The private key is not valid or does not match the certificate."),
+    TESSARY_RESULT_CERT_IN_USE = -1106 ZORP_MEANS("The certificate is in use and cannot be changed."),
+    TESSARY_RESULT_PCAT_ERROR = -1200 ZORP_MEANS("The paper catalog operation failed."),
+    TESSARY_RESULT_PCAT_ENG_ERROR = -1201 ZORP_MEANS("The print engine reported an error in its paper catalog."),
+    TESSARY_RESULT_PCAT_TIMEOUT = -1202 ZORP_MEANS("The print engine did not answer the paper catalog in time."),
+    TESSARY_RESULT_PCAT_EID_ERROR = -1203 ZORP_MEANS("The paper catalog entry has an ID that is not valid."),
+    TESSARY_RESULT_PCAT_ENAME_ERR = -1204 ZORP_MEANS("The paper catalog entry has a name that is not valid."),
+    TESSARY_RESULT_PCAT_MAX_ENTRIES_LIMIT_REACHED = -1205 ZORP_MEANS("The paper catalog holds no more entries."),
+    TESSARY_RESULT_PCAT_ENG_OFF_SLEEP = -1206 ZORP_MEANS("The print engine is off or asleep and its paper catalog cannot be reached."),
     TESSARY_RESULT_IMPOSE_NORMALIZE_ERROR = -1300 ZORP_MEANS("normalize failed; details provided in error_string"),
-    TESSARY_RESULT_IMPOSE_TEMPLATE_LOCKED = -1301,
-    TESSARY_RESULT_IMPOSE_TEMPLATE_NOT_FOUND = -1302,
-    TESSARY_RESULT_IMPOSE_TEMPLATE_NOT_LOCKED = -1303
+    TESSARY_RESULT_IMPOSE_TEMPLATE_LOCKED = -1301 ZORP_MEANS("The imposition template is locked by another client."),
+    TESSARY_RESULT_IMPOSE_TEMPLATE_NOT_FOUND = -1302 ZORP_MEANS("The imposition template specified was not found."),
+    TESSARY_RESULT_IMPOSE_TEMPLATE_NOT_LOCKED = -1303 ZORP_MEANS("The imposition template must be locked before it can be changed.")
 } TessaryResult;
 
 typedef struct TessaryServerHandle TessaryServerHandle;
@@ -228,10 +234,32 @@ typedef struct TessarySessionHandle {
     TessaryServerHandle *server_handle;
 } TessarySessionHandle;
 
+/* A list of attributes: entry i is element i of each array. An array that isn't there is NULL; so is a key, a value or
+ * a nested list that isn't there. The list owns all of it; freeTessaryAttributes releases it at every depth. */
+typedef struct TessaryAttributes TessaryAttributes;
+struct TessaryAttributes {
+    ZORP_ARRAY(char *, keys, num_attributes);
+    ZORP_ARRAY(char *, values, num_attributes);
+    ZORP_ARRAY(boolean, locked, num_attributes);
+    ZORP_ARRAY(TessaryAttributes *, subattrs, num_attributes);
+    int32 num_attributes;
+};
+
 /* A call that runs in the background. NB_zero prepares one. */
 typedef struct TessaryNBTicket {
     int64 ID; /* -1: not in use */
     TessaryServerHandle *server_handle;
 } TessaryNBTicket;
+
+ZORP_BEGIN
+
+ZORP_LOOKUPS(TessaryResult);
+
+ZORP_VERSION(1, 11) void COMMON_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_END
 
 #endif

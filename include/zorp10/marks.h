@@ -1,7 +1,7 @@
-/* The marks with which the headers of this library say what a C prototype can't. They mean nothing to the compiler;
- * the build reads them from the same headers and writes every layer, call format, trace line and record table from them.
- * A parameter without a mark is an input. Keep formatters away from these headers: the call trace prints each
- * declaration's text as it stands. */
+/* The marks with which the headers of this library say what a C prototype can't. Most of them mean nothing to the
+ * compiler; the build reads them from the same headers and writes every layer, call format, trace line and record table
+ * from them. A parameter without a mark is an input. Keep formatters away from these headers: the call trace prints
+ * each declaration's text as it stands. */
 #ifndef ZORP10_MARKS_H
 #define ZORP10_MARKS_H
 
@@ -27,7 +27,8 @@
 #define ZORP_UNCHECKED            /* takes a server handle in any state */
 #define ZORP_ONCE                 /* must not be repeated once its request went out */
 #define ZORP_PUSH                 /* sent one way: no reply is waited for */
-#define ZORP_SUBSCRIPTION         /* runs until its ticket is cancelled, so it needs one, and a callback */
+#define ZORP_SUBSCRIPTION         /* refused without a ticket, which alone could end it, and without a callback */
+#define ZORP_WORKER               /* always gets a worker thread, even when its caller waits */
 
 /* Which way a parameter goes. */
 #define ZORP_OUT
@@ -43,7 +44,7 @@
 #define ZORP_BOUND(length)        /* the parameter that bounds how much of the text is traced */
 #define ZORP_CREDENTIAL           /* enciphered on the wire */
 #define ZORP_MASKED               /* never shown in the trace */
-#define ZORP_ORIGINAL             /* the body needs the caller's own record, never a private copy */
+#define ZORP_ORIGINAL             /* the caller's own: the body gets no private copy of it, and a copied record shares it */
 #define ZORP_CARRIER              /* with two sessions: the one whose connection carries the call */
 
 /* The trailing ticket of every operation that can run in the background. */
@@ -51,5 +52,11 @@
 
 /* An enumerator's description for people. */
 #define ZORP_MEANS(text)
+
+/* The lookups of an enumeration: the name and the description of a value, or NULL for a value that has none. The texts
+ * are constants. */
+#define ZORP_LOOKUPS(type)                                    \
+    char *trpc_enum_##type##_get_name(enum type enum_value); \
+    char *trpc_enum_##type##_get_description(enum type enum_value)
 
 #endif

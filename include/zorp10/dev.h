@@ -1,0 +1,562 @@
+/* Print devices: the engines behind a server, numbered from 0. */
+#ifndef ZORP10_DEV_H
+#define ZORP10_DEV_H
+
+#include <zorp10/common.h>
+
+ZORP_BEGIN
+
+typedef struct TessaryDeviceInfo TessaryDeviceInfo;
+typedef struct TessaryTrayInfo TessaryTrayInfo;
+typedef struct TessaryFineAlignTrayInfo TessaryFineAlignTrayInfo;
+typedef struct TessaryDeviceEvent TessaryDeviceEvent;
+
+typedef enum TessaryDeviceState ZORP_INT32_ENUM {
+    TESSARY_DEVICE_STATE_DISCONNECTED = 0,
+    TESSARY_DEVICE_STATE_OFFLINE = 1,
+    TESSARY_DEVICE_STATE_ONLINE = 2
+} TessaryDeviceState;
+ZORP_LOOKUPS(TessaryDeviceState);
+
+typedef enum TessaryDeviceEventOperation ZORP_INT32_ENUM {
+    TESSARY_DEVICE_EVENT_OP_EVENT_OCCURRED = 1,
+    TESSARY_DEVICE_EVENT_OP_EVENT_CANCELED = 2
+} TessaryDeviceEventOperation;
+ZORP_LOOKUPS(TessaryDeviceEventOperation);
+
+typedef enum TessaryDeviceEventID ZORP_INT32_ENUM {
+    TESSARY_EVENT_DEVICE_UNKNOWN_EVENT = -1,
+    TESSARY_EVENT_DEVICE_OK = 0,
+    TESSARY_EVENT_DEVICE_POWER = 1,
+    TESSARY_EVENT_DEVICE_DOOR = 2,
+    TESSARY_EVENT_DEVICE_INPUT_TRAY_MISSING = 3,
+    TESSARY_EVENT_DEVICE_INPUT_TRAY_LOW = 4,
+    TESSARY_EVENT_DEVICE_INPUT_TRAY_EMPTY = 5,
+    TESSARY_EVENT_DEVICE_OUTPUT_TRAY_MISSING = 6,
+    TESSARY_EVENT_DEVICE_OUTPUT_TRAY_ALMOST_FULL = 7,
+    TESSARY_EVENT_DEVICE_OUTPUT_TRAY_FULL = 8,
+    TESSARY_EVENT_DEVICE_MARKER_SUPPLY_MISSING = 9,
+    TESSARY_EVENT_DEVICE_MARKER_SUPPLY_LOW = 10,
+    TESSARY_EVENT_DEVICE_MARKER_SUPPLY_EMPTY = 11,
+    TESSARY_EVENT_DEVICE_BUSY = 12,
+    TESSARY_EVENT_DEVICE_OFF = 13,
+    TESSARY_EVENT_DEVICE_DISCONNECTED = 14,
+    TESSARY_EVENT_DEVICE_OFFLINE = 15,
+    TESSARY_EVENT_DEVICE_ONLINE = 16,
+    TESSARY_EVENT_DEVICE_STANDBY = 17,
+    TESSARY_EVENT_DEVICE_WARMUP = 18,
+    TESSARY_EVENT_DEVICE_ATTENTION = 19,
+    TESSARY_EVENT_DEVICE_LOAD_PAPER = 20,
+    TESSARY_EVENT_DEVICE_LOAD_SPECIFIC_PAPER = 21,
+    TESSARY_EVENT_DEVICE_LOAD_MANUAL_PAPER = 22,
+    TESSARY_EVENT_DEVICE_FUSER_OIL = 23,
+    TESSARY_EVENT_DEVICE_NO_TONER = 24,
+    TESSARY_EVENT_DEVICE_LOW_TONER = 25,
+    TESSARY_EVENT_DEVICE_WASTE_TONER_FULL = 26,
+    TESSARY_EVENT_DEVICE_WASTE_TONER_ALMOST_FULL = 27,
+    TESSARY_EVENT_DEVICE_NO_SPECIFIC_TONER = 28,
+    TESSARY_EVENT_DEVICE_JAM = 29,
+    TESSARY_EVENT_DEVICE_REMOVE_MANUAL = 30,
+    TESSARY_EVENT_DEVICE_SERVICE_CABLE = 31,
+    TESSARY_EVENT_DEVICE_SET_SIZE = 32,
+    TESSARY_EVENT_DEVICE_CARD = 33,
+    TESSARY_EVENT_DEVICE_KEY = 34,
+    TESSARY_EVENT_DEVICE_FINISHER_ERROR = 35,
+    TESSARY_EVENT_DEVICE_STAPLER_ERROR = 36,
+    TESSARY_EVENT_DEVICE_UNKNOWN_ERROR = 37,
+    TESSARY_EVENT_DEVICE_IDLE = 38,
+    TESSARY_EVENT_DEVICE_PRINTING = 39,
+    TESSARY_EVENT_DEVICE_SCANNING = 40,
+    TESSARY_EVENT_DEVICE_PLEASE_REBOOT = 41,
+    TESSARY_EVENT_DEVICE_CALL_FOR_SERVICE = 42,
+    TESSARY_EVENT_DEVICE_ERROR_PLEASE_RESET = 43,
+    TESSARY_EVENT_DEVICE_ERROR_PLEASE_WAIT = 44,
+    TESSARY_EVENT_DEVICE_SET_DEVELOPER_UNIT = 45,
+    TESSARY_EVENT_DEVICE_FINISHER_FULL = 46,
+    TESSARY_EVENT_DEVICE_STAPLER_JAM = 47,
+    TESSARY_EVENT_DEVICE_STAPLER_EMPTY = 48,
+    TESSARY_EVENT_DEVICE_HOLE_PUNCH_FULL = 49,
+    TESSARY_EVENT_DEVICE_TIME_FOR_PERIODIC_MAINTENANCE = 50,
+    TESSARY_EVENT_DEVICE_STATUS_MESSAGE = 51,
+    TESSARY_EVENT_DEVICE_ERROR_MESSAGE = 52,
+    TESSARY_EVENT_DEVICE_NO_CYAN_TONER = 53,
+    TESSARY_EVENT_DEVICE_NO_MAGENTA_TONER = 54,
+    TESSARY_EVENT_DEVICE_NO_YELLOW_TONER = 55,
+    TESSARY_EVENT_DEVICE_NO_BLACK_TONER = 56,
+    TESSARY_EVENT_DEVICE_SCAN_CONFIG_ERROR = 57,
+    TESSARY_EVENT_DEVICE_SCAN_OPERATION_ERROR = 58,
+    TESSARY_EVENT_DEVICE_WARNING_MESSAGE = 59,
+    TESSARY_EVENT_DEVICE_SCAN_ERROR = 60,
+    TESSARY_EVENT_DEVICE_SCAN_ADF_JAM = 61,
+    TESSARY_EVENT_DEVICE_SCAN_ADF_FEEDER_EMPTY = 62,
+    TESSARY_EVENT_DEVICE_SCAN_GLASS_EMPTY = 63,
+    TESSARY_EVENT_DEVICE_SCAN_NO_PAPER = 64,
+    TESSARY_EVENT_DEVICE_SCAN_ADF_OPEN = 65,
+    TESSARY_EVENT_DEVICE_SCAN_SUSPENDED = 66,
+    TESSARY_EVENT_DEVICE_SCAN_RESUMED = 67,
+    TESSARY_EVENT_DEVICE_SCAN_WARNING = 68,
+    TESSARY_EVENT_DEVICE_SCAN_STATUS = 69,
+    TESSARY_EVENT_DEVICE_SCAN_ENGINE_HDD_FULL = 70,
+    TESSARY_EVENT_DEVICE_SCAN_QUARN_HDD_FULL = 71,
+    TESSARY_EVENT_DEVICE_WAIT_FOR_PRINT_RESUME = 72,
+    TESSARY_EVENT_DEVICE_LCD_STATUS = 73,
+    TESSARY_EVENT_DEVICE_SAMPLE_PRINT = 74,
+    TESSARY_EVENT_DEVICE_LCD_ERROR_MESSAGE = 75,
+    TESSARY_EVENT_DEVICE_DUP_STATUS_MESSAGE = 76,
+    TESSARY_EVENT_DEVICE_DUP_ERROR_MESSAGE = 77,
+    TESSARY_EVENT_DEVICE_DUP_WARNING_MESSAGE = 78,
+    TESSARY_EVENT_DEVICE_PCAT_SYNC_FAIL = 79,
+    TESSARY_EVENT_DEVICE_SCAN_ENGINE_HDD_FULL2 = 80,
+    TESSARY_EVENT_DEVICE_HARD_DISK_STATUS_FULL = 81,
+    TESSARY_EVENT_DEVICE_HARD_DISK_STATUS_NORMAL = 82,
+    TESSARY_EVENT_DEVICE_NO_CYAN_LUBRICANT = 83,
+    TESSARY_EVENT_DEVICE_NO_MAGENTA_LUBRICANT = 84,
+    TESSARY_EVENT_DEVICE_NO_YELLOW_LUBRICANT = 85,
+    TESSARY_EVENT_DEVICE_NO_BLACK_LUBRICANT = 86,
+    TESSARY_EVENT_DEVICE_NO_CLEAR_LUBRICANT = 87,
+    TESSARY_EVENT_DEVICE_NO_WHITE_LUBRICANT = 88,
+    TESSARY_EVENT_DEVICE_NO_CLEAR_TONER = 89,
+    TESSARY_EVENT_DEVICE_NO_WHITE_TONER = 90,
+    TESSARY_EVENT_DEVICE_PATCHING = 91,
+    TESSARY_EVENT_DEVICE_QUARN_RESTART_INITIATED = 92,
+    TESSARY_EVENT_DEVICE_RESOLVABLE_ERROR = 93,
+    TESSARY_EVENT_DEVICE_ENGINE_PAUSED = 94,
+    TESSARY_EVENT_DEVICE_ADAPTER_DOWN = 95,
+    TESSARY_EVENT_DEVICE_INVALID_GW = 96,
+    TESSARY_EVENT_DEVICE_UNSTABLE_CONN = 97,
+    TESSARY_EVENT_DEVICE_ENGINE_STOPPED = 98,
+    TESSARY_EVENT_DEVICE_MAX = 99
+} TessaryDeviceEventID;
+ZORP_LOOKUPS(TessaryDeviceEventID);
+
+/* The pages that a server can print of itself. */
+typedef enum TessaryPage ZORP_INT32_ENUM {
+    TESSARY_CONFIG_PAGE = 0,
+    TESSARY_PS_TEST_PAGE = 1,
+    TESSARY_PCL_TEST_PAGE = 2,
+    TESSARY_PS_FONT_LIST = 3,
+    TESSARY_PCL_FONT_LIST = 4,
+    TESSARY_CONTROL_PANEL = 5,
+    TESSARY_COLOR_CHART = 6,
+    TESSARY_JOB_LOG = 7,
+    TESSARY_DEMO_PAGE = 8,
+    TESSARY_SYSTEM_SPECIFIC_PAGE_0 = 9,
+    TESSARY_SYSTEM_SPECIFIC_PAGE_1 = 10,
+    TESSARY_SYSTEM_SPECIFIC_PAGE_2 = 11,
+    TESSARY_SYSTEM_SPECIFIC_PAGE_3 = 12,
+    TESSARY_SYSTEM_SPECIFIC_PAGE_4 = 13,
+    TESSARY_SYSTEM_SPECIFIC_PAGE_5 = 14,
+    TESSARY_SYSTEM_SPECIFIC_PAGE_6 = 15,
+    TESSARY_SYSTEM_SPECIFIC_PAGE_7 = 16,
+    TESSARY_SYSTEM_SPECIFIC_PAGE_8 = 17,
+    TESSARY_SYSTEM_SPECIFIC_PAGE_9 = 18,
+    TESSARY_EMAIL_LOG = 19,
+    TESSARY_FTP_LOG = 20,
+    TESSARY_KESTRO_ERROR_LOG = 21,
+    TESSARY_NUM_SYSTEM_PAGES = 22
+} TessaryPage;
+ZORP_LOOKUPS(TessaryPage);
+
+typedef enum TessaryDeviceDiagnostic ZORP_INT32_ENUM {
+    TESSARY_DEV_DIAG_SCAN2PRINT = 0,
+    TESSARY_DEV_DIAG_SINGLEPASS = 1,
+    TESSARY_DEV_DIAG_MULTIPASS = 2,
+    TESSARY_DEV_DIAG_CABLECHECK = 3
+} TessaryDeviceDiagnostic;
+ZORP_LOOKUPS(TessaryDeviceDiagnostic);
+
+struct TessaryDeviceInfo {
+    int32 device_index;
+    TessaryDeviceState state;
+    ZORP_ARRAY(TessaryDeviceEventID, events, num_events);
+    int32 num_events;
+    char *device_name;
+    char *pretty_name;
+    int64 calibration_time;
+    int32 load;
+};
+
+/* A tray with its media, and how its pages are aligned. Entry i of each array belongs to the same medium. */
+struct TessaryTrayInfo {
+    char *tray_name;
+    char *tray_alias;
+    int32 tray_number;
+    int32 duplex;
+    ZORP_ARRAY(char *, media_name, num_media);
+    ZORP_ARRAY(char *, media_alias, num_media);
+    ZORP_ARRAY(int32, media_duplex, num_media);
+    int32 num_media;
+    int32 alignment_A;
+    int32 alignment_B;
+    int32 alignment_C;
+    int32 duplex_alignment_A;
+    int32 duplex_alignment_B;
+    int32 duplex_alignment_C;
+    uint64 alignment_timestamp;
+    uint64 duplex_alignment_timestamp;
+};
+
+struct TessaryFineAlignTrayInfo {
+    char *tray_name;
+    char *tray_alias;
+    int32 tray_number;
+    int32 duplex;
+    ZORP_ARRAY(char *, media_name, num_media);
+    ZORP_ARRAY(char *, media_alias, num_media);
+    ZORP_ARRAY(int32, media_duplex, num_media);
+    int32 num_media;
+    float32 alignment_A;
+    float32 alignment_B;
+    float32 alignment_C;
+    float32 duplex_alignment_A;
+    float32 duplex_alignment_B;
+    float32 duplex_alignment_C;
+    uint64 alignment_timestamp;
+    uint64 duplex_alignment_timestamp;
+};
+
+/* Something has happened to a device. The record is only lent to the callback; duplicate it to keep it. */
+struct TessaryDeviceEvent {
+    TessaryDeviceEventID ID;
+    char *message;
+    TessaryDeviceInfo *device_info;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
+};
+
+/* Which devices there are, and what they are doing. */
+ZORP_CLIENT TessaryResult DEV_getNumDevices(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *num_devices,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_getDeviceNameList(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW_ARRAY(char *, names, num_names),
+    ZORP_OUT int32 *num_names,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_getPrettyDeviceNameList(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW_ARRAY(char *, names, num_names),
+    ZORP_OUT int32 *num_names,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_getInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW TessaryDeviceInfo **info,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_freeInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_ORIGINAL TessaryDeviceInfo *info,
+    ZORP_TICKET);
+
+/* These two work without a connection. */
+ZORP_PLAIN TessaryResult DEV_duplicateTessaryDeviceInfo(TessaryDeviceInfo **dest, TessaryDeviceInfo *source);
+ZORP_PLAIN TessaryResult DEV_freeTessaryDeviceInfo(TessaryDeviceInfo *info);
+
+ZORP_REMOTE TessaryResult DEV_getDeviceAttributes(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW TessaryAttributes **attrs,
+    ZORP_TICKET);
+
+/* A device's present events and messages. Message i belongs to event i. want_ansi_translation has no effect. */
+ZORP_CLIENT TessaryResult DEV_getCurrentEvents(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW_ARRAY(TessaryDeviceEventID, events, num_events),
+    ZORP_NEW_ARRAY(char *, messages, num_events),
+    ZORP_OUT int32 *num_events,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_getCurrentEvents2(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW_ARRAY(TessaryDeviceEventID, events, num_events),
+    ZORP_NEW_ARRAY(char *, messages, num_events),
+    ZORP_OUT int32 *num_events,
+    int32 want_ansi_translation,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_classifyCurrentEvents(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_OUT int32 *device_idle,
+    ZORP_OUT int32 *device_active,
+    ZORP_OUT int32 *device_error,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_getMessages(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW char **status_message,
+    ZORP_NEW char **error_message,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_getMessages2(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW char **status_message,
+    ZORP_NEW char **error_message,
+    int32 want_ansi_translation,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_getDeviceEventDescription(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryDeviceEventID id,
+    ZORP_NEW char **description,
+    ZORP_TICKET);
+
+/* Events, until the ticket is cancelled. */
+ZORP_CLIENT TessaryResult DEV_getEvents(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryDeviceEvent *),
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_getEventsEx(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryDeviceEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_getEvents2(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryDeviceEvent *, void *),
+    void * local_state,
+    int32 want_ansi_translation,
+    ZORP_TICKET);
+
+ZORP_LOCAL TessaryResult DEV_duplicateTessaryDeviceEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_INOUT TessaryDeviceEvent **dest,
+    TessaryDeviceEvent *source);
+
+ZORP_LOCAL TessaryResult DEV_freeTessaryDeviceEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryDeviceEvent *ev);
+
+/* Reports an event to the subscriptions of this connection. */
+ZORP_CLIENT TessaryResult DEV_setEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryDeviceEventID eventID,
+    TessaryDeviceEventOperation eventOperation,
+    char *eventMessage,
+    ZORP_TICKET);
+
+/* Control. */
+ZORP_REMOTE TessaryResult DEV_pause(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index, ZORP_TICKET);
+ZORP_REMOTE TessaryResult DEV_resume(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_getCalibrationMode(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_OUT int32 *state,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_setCalibrationMode(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    int32 state,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_setCalibrationMode2(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    int32 calibratorID,
+    int32 mode,
+    char *error_key,
+    ZORP_OUT int32 *result_code,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_setSamplePrint(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    boolean flag,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_videoActions(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    char *jsonInput,
+    ZORP_NEW char **jsonOutput,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_diagnostic(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    TessaryDeviceDiagnostic diagnostic_type,
+    int32 time,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_readEngineTable(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    int32 table_num,
+    ZORP_NEW_ARRAY(int8, table_data, table_size),
+    ZORP_INOUT int32 *table_size,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_setEngineTable(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    int32 table_num,
+    ZORP_ARRAY(int8, table_data, table_size),
+    int32 table_size,
+    ZORP_TICKET);
+
+/* Pages. */
+ZORP_CLIENT TessaryResult DEV_getAvailablePages(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW_ARRAY(TessaryPage, page_list, num_pages),
+    ZORP_OUT int32 *num_pages,
+    ZORP_TICKET);
+
+/* A short key in capitals, like "CONFIGTITLE". */
+ZORP_CLIENT TessaryResult DEV_getPageName(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryPage page,
+    ZORP_NEW char **page_key,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_printPage(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    TessaryPage page,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_printOEMPage(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    char *pagename,
+    ZORP_ARRAY(char *, keys, num_keys),
+    ZORP_ARRAY(char *, values, num_keys),
+    int32 num_keys,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_printAlignmentPage(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    char *tray_name,
+    int32 duplex,
+    char *pageSize,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_printAlignmentConfirmationPage(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    char *tray_name,
+    int32 duplex,
+    char *pageSize,
+    ZORP_TICKET);
+
+/* Trays. */
+ZORP_REMOTE TessaryResult DEV_getTrayInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW_ARRAY(TessaryTrayInfo *, tray_info, num_trays),
+    ZORP_OUT int32 *num_trays,
+    ZORP_TICKET);
+
+/* Releases one record. Release the array with tessary_free. */
+ZORP_CLIENT TessaryResult DEV_freeTrayInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_ORIGINAL TessaryTrayInfo *info,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_getFineAlignTrayInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW_ARRAY(TessaryFineAlignTrayInfo *, tray_info, num_trays),
+    ZORP_OUT int32 *num_trays,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_freeFineAlignTrayInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_ORIGINAL TessaryFineAlignTrayInfo *info,
+    ZORP_TICKET);
+
+/* In points, across the feed (size_xd) and along it (size_fd). */
+ZORP_CLIENT TessaryResult DEV_getTrayMediaDimensions(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    ZORP_NEW_ARRAY(char *, tray_names, traycount),
+    ZORP_NEW_ARRAY(char *, size_names, traycount),
+    ZORP_NEW_ARRAY(float32, size_xd, traycount),
+    ZORP_NEW_ARRAY(float32, size_fd, traycount),
+    ZORP_NEW_ARRAY(int32, custom_size, traycount),
+    ZORP_OUT int32 *traycount,
+    ZORP_TICKET);
+
+/* Alignment, in whole steps or, where the server can, in fractions. */
+ZORP_REMOTE TessaryResult DEV_setAlignmentValues(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    int32 tray_num,
+    int32 valA,
+    int32 valB,
+    int32 valC,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_setAlignmentValuesWithPageSize(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    int32 tray_num,
+    int32 valA,
+    int32 valB,
+    int32 valC,
+    char *pageSize,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult DEV_setDuplexAlignmentValuesWithPageSize(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    int32 tray_num,
+    int32 valA,
+    int32 valB,
+    int32 valC,
+    int32 duplex_valA,
+    int32 duplex_valB,
+    int32 duplex_valC,
+    char *pageSize,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_setFineAlignment(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    int32 tray_num,
+    float32 valA,
+    float32 valB,
+    float32 valC,
+    char *pageSize,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DEV_setDuplexFineAlignment(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 device_index,
+    int32 tray_num,
+    float32 valA,
+    float32 valB,
+    float32 valC,
+    float32 duplex_valA,
+    float32 duplex_valB,
+    float32 duplex_valC,
+    char *pageSize,
+    ZORP_TICKET);
+
+/* The interface's version, the library's and the server's. */
+ZORP_VERSION(1, 32) void DEV_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_REMOTE void DEV_query_api_version(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_END
+
+#endif

@@ -1,0 +1,87 @@
+/* Finds print servers on the local network, without a connection. */
+#ifndef ZORP10_DISCOV_H
+#define ZORP10_DISCOV_H
+
+#include <zorp10/common.h>
+
+ZORP_BEGIN
+
+typedef struct TessaryDiscoveredQuarnEx TessaryDiscoveredQuarnEx;
+typedef struct TessaryDiscoveredQuarn TessaryDiscoveredQuarn;
+
+/* A print server as it was found. What isn't known is NULL. */
+struct TessaryDiscoveredQuarnEx {
+    char *ip_address;
+    char *server_name;
+    ZORP_ARRAY(char *, device_pretty_names, num_devices);
+    ZORP_ARRAY(char *, device_ugly_names, num_devices); /* the technical names of the same devices */
+    int32 num_devices;
+    TessaryAttributes *quarn_info;                      /* the server's versions */
+};
+
+struct TessaryDiscoveredQuarn {
+    char *ip_address;
+    char *server_name;
+    char *device_name; /* the first device */
+};
+
+/* Search every address from ip_lo to ip_hi, or broadcast when ip_lo is NULL. callback may be NULL; otherwise it gets
+ * each server as it answers, in a record that is only lent. */
+
+/* packets_per_second -1 means 5000. extra_config has no effect. */
+ZORP_CLIENT TessaryResult DISCOV_getQuarnList(
+    int32 timeout_seconds,
+    int32 packets_per_second,
+    char *ip_lo,
+    char *ip_hi,
+    TessaryAttributes *extra_config,
+    void (MSWSTDCALL *callback)(TessaryDiscoveredQuarnEx *, void *local_state),
+    void * local_state,
+    ZORP_NEW_ARRAY(TessaryDiscoveredQuarnEx *, quarns, num_quarns),
+    ZORP_OUT int32 *num_quarns,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult DISCOV_getQuarnListEx(
+    int32 timeout_seconds,
+    ZORP_NEW_ARRAY(TessaryDiscoveredQuarn *, quarns, num_quarns),
+    ZORP_OUT int32 *num_quarns,
+    char *ip_lo,
+    char *ip_hi,
+    ZORP_TICKET);
+
+/* Its ticket shows no progress and can't be cancelled. */
+ZORP_CLIENT TessaryResult DISCOV_getQuarnListExCallback(
+    int32 timeout_seconds,
+    char *ip_lo,
+    char *ip_hi,
+    void (MSWSTDCALL *callback)(TessaryDiscoveredQuarn *, void *local_state),
+    void * local_state,
+    ZORP_TICKET);
+
+/* Release what the search returned. */
+ZORP_CLIENT TessaryResult DISCOV_freeDiscoveredQuarnEx(ZORP_ORIGINAL TessaryDiscoveredQuarnEx *quarn, ZORP_TICKET);
+
+/* Releases the records. The array stays; release it with tessary_free. */
+ZORP_CLIENT TessaryResult DISCOV_freeDiscoveredQuarnExList(
+    ZORP_BOUND(num_quarns) ZORP_ORIGINAL TessaryDiscoveredQuarnEx **quarns,
+    int32 num_quarns,
+    ZORP_TICKET);
+
+/* Releases the records and the array. *quarns keeps its value. */
+ZORP_CLIENT TessaryResult DISCOV_freeQuarnList(
+    ZORP_BOUND(num_quarns) ZORP_ORIGINAL TessaryDiscoveredQuarn ***quarns,
+    int32 num_quarns,
+    ZORP_TICKET);
+
+/* Whether host names this machine. */
+ZORP_CLIENT TessaryResult DISCOV_isHostLocal(char *host, ZORP_OUT int32 *flag, ZORP_TICKET);
+
+/* The interface's version. */
+ZORP_VERSION(2, 3) void DISCOV_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_END
+
+#endif

@@ -1,0 +1,51 @@
+/* What a server offers. Entry i of every array in a call belongs to the same feature. */
+#ifndef ZORP10_FEAT_H
+#define ZORP10_FEAT_H
+
+#include <zorp10/common.h>
+
+ZORP_BEGIN
+
+ZORP_REMOTE TessaryResult FEAT_getFeatureList(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW_ARRAY(char *, features, num_features),
+    ZORP_NEW_ARRAY(char *, values, num_features),
+    ZORP_OUT int32 *num_features,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult FEAT_getFeatureOptions(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW_ARRAY(char *, features, num_features),
+    ZORP_NEW_ARRAY(char *, values, num_features),
+    ZORP_OUT int32 *num_features,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult FEAT_getFeatureOptionsEx(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW_ARRAY(char *, features, num_features),
+    ZORP_NEW_ARRAY(char *, values, num_features),
+    ZORP_NEW_ARRAY(char *, expiry_dates, num_features),
+    ZORP_OUT int32 *num_features,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult FEAT_getFeatureValue(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *key,
+    ZORP_NEW char **value,
+    ZORP_TICKET);
+
+/* The interface's version, the library's and the server's. */
+ZORP_VERSION(2, 4) void FEAT_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_REMOTE void FEAT_query_api_version(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_END
+
+#endif

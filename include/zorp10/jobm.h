@@ -1,0 +1,1342 @@
+/* Jobs: list, change, act on, lock, group, preview, archive and move them. Every operation works on a session of
+ * JOBM_openSession unless it takes a server handle. A job ID needs 64 bytes, its NUL included. */
+#ifndef ZORP10_JOBM_H
+#define ZORP10_JOBM_H
+
+#include <zorp10/common.h>
+
+ZORP_BEGIN
+
+typedef struct TessaryJobEvent TessaryJobEvent;
+typedef struct TessaryJobGroupInfo TessaryJobGroupInfo;
+typedef struct TessaryLockFlagEvent TessaryLockFlagEvent;
+typedef struct TessarySystemLockEvent TessarySystemLockEvent;
+typedef struct TessaryPreviewEvent TessaryPreviewEvent;
+typedef struct TessaryInvisibleRipEvent TessaryInvisibleRipEvent;
+
+/* What an event tells of a job. */
+typedef enum TessaryJobEventType ZORP_INT32_ENUM {
+    TESSARY_JOBEVENTTYPE_INITIAL = 0,
+    TESSARY_JOBEVENTTYPE_NEW_JOB = 1,
+    TESSARY_JOBEVENTTYPE_DELETED = 2,
+    TESSARY_JOBEVENTTYPE_CHANGED = 3,
+    TESSARY_JOBEVENTTYPE_RIP_PROGRESS = 4 ZORP_MEANS("Ripping"),
+    TESSARY_JOBEVENTTYPE_PAGE_PRINTED = 5,
+    TESSARY_JOBEVENTTYPE_COALESCED_CHANGE = 6,
+    TESSARY_JOBEVENTTYPE_RIP_PROGRESS_RASTER = 7 ZORP_MEANS("Ripping"),
+    TESSARY_JOBEVENTTYPE_REDIRECT_START = 8,
+    TESSARY_JOBEVENTTYPE_REDIRECT_END = 9,
+    TESSARY_JOBEVENTTYPE_PAGE_COMMITTED = 10,
+    TESSARY_JOBEVENTTYPE_DOCUMENT_PAGE_PRINTED = 11,
+    TESSARY_JOBEVENTTYPE_SHEET_FED = 12
+} TessaryJobEventType;
+ZORP_LOOKUPS(TessaryJobEventType);
+
+/* What a job can be made to do. */
+typedef enum TessaryJobAction ZORP_INT32_ENUM {
+    TESSARY_JOBACTION_RIP = 0,
+    TESSARY_JOBACTION_PRINT = 1,
+    TESSARY_JOBACTION_DELETE = 2,
+    TESSARY_JOBACTION_DUPLICATE = 3,
+    TESSARY_JOBACTION_SAVE_RASTER = 4,
+    TESSARY_JOBACTION_REMOVE_RASTER = 5,
+    TESSARY_JOBACTION_CANCEL_PROCESSING = 6,
+    TESSARY_JOBACTION_HOLD = 7,
+    TESSARY_JOBACTION_UNHOLD = 8,
+    TESSARY_JOBACTION_PRINT_AND_HOLD = 9 ZORP_MEANS("duplicate, print, and hold raster"),
+    TESSARY_JOBACTION_RESUME = 10 ZORP_MEANS("resume printing for a suspended job"),
+    TESSARY_JOBACTION_PRINT_NEXT = 11 ZORP_MEANS("finish currently printing job, then print this one next"),
+    TESSARY_JOBACTION_PRINT_RUSH = 12 ZORP_MEANS("interrupt currently printing job, then print this one"),
+    TESSARY_JOBACTION_RIP_NEXT = 13 ZORP_MEANS("finish currently riping job, then rip this one next"),
+    TESSARY_JOBACTION_FORCE_PRINT = 14 ZORP_MEANS("Force Print this job with settings pass in as TessaryAttributes, and TessaryForcePrintAction as the extra info. can only be used with JOBM_performActionWithAttr"),
+    TESSARY_JOBACTION_PROOF_PRINT = 15 ZORP_MEANS("Proof print this job.If it's a none VDP job, it's just one copy of the job, if it's VDP jobs, it is the first record."),
+    TESSARY_JOBACTION_PRINT_AND_DELETE = 16 ZORP_MEANS("print then delete the job"),
+    TESSARY_JOBACTION_PRESS_PRINT = 17 ZORP_MEANS("send job to press queue for printing"),
+    TESSARY_JOBACTION_PRESS_WAITING = 18 ZORP_MEANS("send job to press's waiting to print queue"),
+    TESSARY_JOBACTION_PRESS_RECALL = 19 ZORP_MEANS("recall jobs in press queue back to prepress"),
+    TESSARY_JOBACTION_START_PRINT = 20 ZORP_MEANS("start printing a queued job"),
+    TESSARY_JOBACTION_RUSH_RIP = 21 ZORP_MEANS("begin ripping this job immediately"),
+    TESSARY_JOBACTION_PRINT_RUSH_END_OF_COPY = 22 ZORP_MEANS("Interrupt currently printing job at end of copy, then print this one"),
+    TESSARY_JOBACTION_PRINT_RUSH_END_OF_JOB = 23 ZORP_MEANS("Rush print the job at end of currently printing job"),
+    TESSARY_JOBACTION_PRINT_RUSH_BEGIN_NEXTJOB = 24 ZORP_MEANS("Rush print the job at begin of next job"),
+    TESSARY_JOBACTION_ESTIMATE = 25 ZORP_MEANS("Estimate paper and toner usage for the job"),
+    TESSARY_JOBACTION_PAUSE_PRINTING = 26 ZORP_MEANS("halt printing a job (possibly after printing further pages to reach a designated stop point) and record the next page remaining to be printed"),
+    TESSARY_JOBACTION_RESTART_PRINTING = 27 ZORP_MEANS("resume printing a paused job, starting with the next remaining page"),
+    TESSARY_JOBACTION_STOP_JOB = 28 ZORP_MEANS("stop sending pages and cancel the job out of 'printing' state (for internal use by 'back end' video client)"),
+    TESSARY_JOBACTION_COMPLETE_JOB = 29 ZORP_MEANS("stop printing an 'infinite print' job and mark it as 'completed'"),
+    TESSARY_JOBACTION_RUSH_PROOF = 30 ZORP_MEANS("prints one copy or record (similar to <b>PROOF_PRINT</b>), interrupting the currently printing job to print this one (like <b>RUSH_PRINT</b>)")
+} TessaryJobAction;
+ZORP_LOOKUPS(TessaryJobAction);
+
+/* The extra_action of JOBM_performActionWithAttrs with TESSARY_JOBACTION_FORCE_PRINT. */
+typedef enum TessaryForcePrintAction ZORP_INT32_ENUM {
+    TESSARY_FPA_CANCEL = 0,
+    TESSARY_FPA_TRAY = 1,
+    TESSARY_FPA_MEDIAID = 2
+} TessaryForcePrintAction;
+ZORP_LOOKUPS(TessaryForcePrintAction);
+
+/* The queues of a server, and the ends to which JOBM_moveJobs moves. */
+typedef enum JobQueue ZORP_INT32_ENUM {
+    QUEUE_HELD = 1 ZORP_MEANS("queue for jobs that are held"),
+    QUEUE_WAITING_TO_RIP = 2 ZORP_MEANS("queue for jobs that are waiting to be ripped"),
+    QUEUE_WAITING_TO_PRINT = 5 ZORP_MEANS("queue for jobs that are waiting to be printed")
+} JobQueue;
+ZORP_LOOKUPS(JobQueue);
+
+typedef enum JobOrderAction ZORP_INT32_ENUM {
+    MOVE_TO_TOP = 0,
+    MOVE_TO_BOTTOM = 1
+} JobOrderAction;
+ZORP_LOOKUPS(JobOrderAction);
+
+/* What became of a context's lock. */
+typedef enum TessaryLockResult ZORP_INT32_ENUM {
+    TESSARY_LOCK_RESULT_ERROR = -2 ZORP_MEANS("some other error occurred"),
+    TESSARY_LOCK_RESULT_LOCKOUT = -1 ZORP_MEANS("the lock cannot be set or cleared because it is already set in another context"),
+    TESSARY_LOCK_RESULT_OK = 0 ZORP_MEANS("the lock was set or cleared successfully for the current context"),
+    TESSARY_LOCK_RESULT_ALREADY = 1 ZORP_MEANS("the lock was already in the requested state for the current context"),
+    TESSARY_LOCK_RESULT_FORCED = 2 ZORP_MEANS("the lock was previously set for another context and has now been set or cleared for the current context")
+} TessaryLockResult;
+ZORP_LOOKUPS(TessaryLockResult);
+
+typedef enum TessarySystemLockEventType ZORP_INT32_ENUM {
+    TESSARY_SYSTEM_LOCK_EVENT_TYPE_LOCKED = 0 ZORP_MEANS("the system lock was set"),
+    TESSARY_SYSTEM_LOCK_EVENT_TYPE_UNLOCKED = 1 ZORP_MEANS("the system lock was released"),
+    TESSARY_SYSTEM_LOCK_EVENT_TYPE_REQUESTED = 2 ZORP_MEANS("a request was made to set the system lock"),
+    TESSARY_SYSTEM_LOCK_EVENT_TYPE_ALREADY = 3 ZORP_MEANS("the lock was requested by the client that already held it"),
+    TESSARY_SYSTEM_LOCK_EVENT_TYPE_LOCKOUT = 4 ZORP_MEANS("an action was blocked because the system was locked by another client")
+} TessarySystemLockEventType;
+ZORP_LOOKUPS(TessarySystemLockEventType);
+
+typedef enum TessaryContainerJobType ZORP_INT32_ENUM {
+    TESSARY_CJTYPE_ORIGINAL = 0 ZORP_MEANS("original 'job editor' container job with JDF XML layout"),
+    TESSARY_CJTYPE_MERGE_DOC = 1 ZORP_MEANS("job group with merged PDF document"),
+    TESSARY_CJTYPE_BATCH_LIST = 2 ZORP_MEANS("batch list")
+} TessaryContainerJobType;
+ZORP_LOOKUPS(TessaryContainerJobType);
+
+/* The file format and the size of a page's image. The user sizes take their height and width from the call. */
+typedef enum TessaryImageFormat ZORP_INT32_ENUM {
+    TESSARY_IMAGE_FORMAT_RGB = 0,
+    TESSARY_IMAGE_FORMAT_PPM = 1,
+    TESSARY_IMAGE_FORMAT_TIFF = 2,
+    TESSARY_IMAGE_FORMAT_JPG = 3,
+    TESSARY_IMAGE_FORMAT_BMP = 4,
+    TESSARY_IMAGE_FORMAT_CMYK = 5,
+    TESSARY_IMAGE_FORMAT_PNG = 6,
+    TESSARY_IMAGE_FORMAT_PDF = 7
+} TessaryImageFormat;
+ZORP_LOOKUPS(TessaryImageFormat);
+
+typedef enum TessaryImageSize ZORP_INT32_ENUM {
+    TESSARY_IMAGE_SIZE_THUMBNAIL = 0,
+    TESSARY_IMAGE_SIZE_SCREEN = 1,
+    TESSARY_IMAGE_SIZE_FULL = 2,
+    TESSARY_IMAGE_SIZE_USER_SIZE = 3,
+    TESSARY_IMAGE_SIZE_USER_SIZE_MAX = 4,
+    TESSARY_IMAGE_SIZE_USER_SIZE_MAX2 = 5
+} TessaryImageSize;
+ZORP_LOOKUPS(TessaryImageSize);
+
+typedef enum TessaryPreflightAction ZORP_INT32_ENUM {
+    PREFLIGHT_CANCEL = 0,
+    PREFLIGHT_DELETE = 1
+} TessaryPreflightAction;
+ZORP_LOOKUPS(TessaryPreflightAction);
+
+/* A job has changed. A number that doesn't apply is -1 or 0, a pointer NULL. After the initial list comes one more
+ * event of type TESSARY_JOBEVENTTYPE_INITIAL, without a job ID. */
+struct TessaryJobEvent {
+    TessaryJobEventType event_type;
+    char *JobID;
+    int32 bytes;
+    int32 page_number;
+    int32 rip_index;
+    int32 device_index;
+    TessaryAttributes *attributes;
+    TessaryServerHandle *server_handle;
+};
+
+/* A value under a group's name, as jobs carry it. */
+struct TessaryJobGroupInfo {
+    char *name;
+    ZORP_ARRAY(char *, vals, n_vals);
+    int32 n_vals;
+};
+
+struct TessaryLockFlagEvent {
+    char *flagname;
+    char *context_tag;
+    boolean forced;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
+};
+
+struct TessarySystemLockEvent {
+    char *appname;
+    char *action;
+    int32 client_uid;
+    TessarySystemLockEventType event_type;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
+};
+
+/* A page's image, for as long as the callback runs. */
+struct TessaryPreviewEvent {
+    char *JobID;
+    int32 page_number;
+    ZORP_ARRAY(char, image_data, image_size);
+    int32 image_size; /* in bytes */
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
+};
+
+/* The RIP of an invisible job has ended. */
+struct TessaryInvisibleRipEvent {
+    char *JobID;
+    int32 result; /* TESSARY_RESULT_OK, or why it failed */
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
+};
+
+/* Sessions. */
+ZORP_CLIENT TessaryResult JOBM_openSession(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT TessarySessionHandle *session,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_closeSession(TessarySessionHandle *session, ZORP_TICKET);
+
+/* The job list, a page at a time. skip jobs are passed over; max 0 sets no limit. job_list holds *num_jobs buffers;
+ * *num_jobs is then the number of jobs that came. Release each list of attributes, then the array. */
+ZORP_REMOTE TessaryResult JOBM_getNumJobs(TessarySessionHandle *session, ZORP_OUT int32 *num_jobs, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getJobList(
+    TessarySessionHandle *session,
+    int32 skip,
+    int32 max,
+    ZORP_OUT ZORP_SIZE(64) ZORP_ARRAY(char *, job_list, num_jobs),
+    ZORP_INOUT int32 *num_jobs,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getJobListWithAttributes(
+    TessarySessionHandle *session,
+    int32 skip,
+    int32 max,
+    ZORP_OUT ZORP_SIZE(64) ZORP_ARRAY(char *, job_list, num_jobs),
+    ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_jobs),
+    ZORP_INOUT int32 *num_jobs,
+    ZORP_TICKET);
+
+/* Each key in selected_attributes asks for that attribute; with a value it also passes over all other jobs. */
+ZORP_REMOTE TessaryResult JOBM_getJobListWithSelectedAttributes(
+    TessarySessionHandle *session,
+    int32 skip,
+    int32 max,
+    ZORP_OUT ZORP_SIZE(64) ZORP_ARRAY(char *, job_list, num_jobs),
+    TessaryAttributes *selected_attributes,
+    ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_jobs),
+    ZORP_INOUT int32 *num_jobs,
+    ZORP_TICKET);
+
+/* For the time between the first page and the last. */
+ZORP_REMOTE TessaryResult JOBM_lockJobList(TessarySessionHandle *session, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_unlockJobList(TessarySessionHandle *session, ZORP_TICKET);
+
+/* All jobs at once, or those with certain numbers. A job's number stands behind the last '.' of its ID. */
+ZORP_CLIENT TessaryResult JOBM_getAllJobs(
+    TessarySessionHandle *session,
+    ZORP_NEW_ARRAY(char *, joblist, num_jobs),
+    ZORP_OUT int32 *num_jobs,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_findJobByNumber(
+    TessarySessionHandle *session,
+    int32 job_number,
+    ZORP_NEW char **JobID,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_findJobsByNumber(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(int32, job_numbers, n_jobnums),
+    int32 n_jobnums,
+    ZORP_NEW_ARRAY(char *, found_IDs, n_found),
+    ZORP_OUT int32 *n_found,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getNumJobsByStatus(
+    TessarySessionHandle *session,
+    ZORP_NEW_ARRAY(char *, statuses, num_statuses),
+    ZORP_NEW_ARRAY(int32, counts, num_statuses),
+    ZORP_OUT int32 *num_statuses,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getJobVisibilityList(
+    TessarySessionHandle *session,
+    ZORP_NEW_ARRAY(char *, JobIDs, num_jobs),
+    ZORP_NEW_ARRAY(int32, invisible, num_jobs),
+    ZORP_OUT int32 *num_jobs,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
+    TessarySessionHandle *session,
+    ZORP_NEW_ARRAY(char *, JobIDs, num_jobs),
+    ZORP_NEW_ARRAY(char *, status, num_jobs),
+    ZORP_NEW_ARRAY(int32, invisible, num_jobs),
+    ZORP_OUT int32 *num_jobs,
+    ZORP_TICKET);
+
+/* Job events, until the ticket is cancelled. With initialize the present jobs come first. A record is only lent to the
+ * callback; duplicate it to keep it. */
+ZORP_CLIENT TessaryResult JOBM_getEvents(
+    TessarySessionHandle *session,
+    boolean initialize,
+    void (MSWSTDCALL *callback)(TessaryJobEvent *),
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getEventsEx(
+    TessarySessionHandle *session,
+    boolean initialize,
+    void (MSWSTDCALL *callback)(TessaryJobEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+/* selected_attributes names what is of interest; NULL is all. It must stay in place until the end. */
+ZORP_CLIENT TessaryResult JOBM_getFilteredEvents(
+    TessarySessionHandle *session,
+    boolean initialize,
+    boolean coalesce_changes,
+    TessaryAttributes *selected_attributes,
+    void (MSWSTDCALL *callback)(TessaryJobEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getFilteredEvents2(
+    TessarySessionHandle *session,
+    boolean initialize,
+    boolean coalesce_changes,
+    boolean page_events,
+    TessaryAttributes *selected_attributes,
+    void (MSWSTDCALL *callback)(TessaryJobEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_LOCAL TessaryResult JOBM_duplicateTessaryJobEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_INOUT TessaryJobEvent **dest,
+    TessaryJobEvent *source);
+
+ZORP_LOCAL ZORP_UNCHECKED TessaryResult JOBM_freeTessaryJobEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryJobEvent *ev);
+
+/* A job's attributes. To set one to NULL removes it. */
+ZORP_REMOTE TessaryResult JOBM_getJobAttribute(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_NEW char **value,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_setJobAttribute(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    char *value,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getJobAttributes(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_NEW TessaryAttributes **attributes,
+    ZORP_TICKET);
+
+/* With the device's defaults of a scope for what the job doesn't say itself. */
+ZORP_CLIENT TessaryResult JOBM_getJobAttributesEx(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *scope,
+    ZORP_NEW TessaryAttributes **attributes,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_setJobAttributes(
+    TessarySessionHandle *session,
+    char *job_id,
+    TessaryAttributes *attributes,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getJobKeyAttributes(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_NEW TessaryAttributes **attributes,
+    ZORP_TICKET);
+
+/* What the job's document asks for. */
+ZORP_REMOTE TessaryResult JOBM_getDocumentSetting(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_NEW char **value,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_revertValueToDocumentSetting(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_NEW char **value,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_applyLPSettings(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_TICKET);
+
+/* When the new value conflicts with another setting, the server names that and offers solutions. */
+ZORP_REMOTE TessaryResult JOBM_checkConstraint(
+    TessarySessionHandle *handle,
+    char *job_id,
+    char *key,
+    char *value,
+    ZORP_NEW char **conflict_key,
+    ZORP_NEW char **conflict_value,
+    ZORP_NEW_ARRAY(char *, solution_values, num_solutions),
+    ZORP_OUT int32 *num_solutions,
+    ZORP_TICKET);
+
+/* Actions. TESSARY_JOBACTION_DELETE is one of them. */
+ZORP_CLIENT TessaryResult JOBM_performAction(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, joblist, num_jobs),
+    int32 num_jobs,
+    TessaryJobAction action,
+    ZORP_TICKET);
+
+/* With a time for each job. */
+ZORP_REMOTE TessaryResult JOBM_performAction2(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, joblist, num_jobs),
+    ZORP_ARRAY(char *, action_times, num_jobs),
+    int32 num_jobs,
+    TessaryJobAction action,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_performActionForSingleJob(
+    TessarySessionHandle *session,
+    TessaryJobAction action,
+    char *job_id,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_performActionWithAttrs(
+    TessarySessionHandle *session,
+    char *job_id,
+    TessaryJobAction action,
+    TessaryAttributes *attr,
+    int32 extra_action,
+    ZORP_TICKET);
+
+/* new_job_id gets the job that the action creates, or job_id itself. It may be NULL. */
+ZORP_CLIENT TessaryResult JOBM_performActionAndWaitForNewJobID(
+    TessarySessionHandle *session,
+    TessaryJobAction action,
+    char *job_id,
+    ZORP_OUT ZORP_SIZE(64) char *new_job_id,
+    ZORP_TICKET);
+
+/* Waits until the RIP has ended. */
+ZORP_CLIENT TessaryResult JOBM_ripJob(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_OUT ZORP_SIZE(64) char *new_job_id,
+    ZORP_TICKET);
+
+/* Takes the job back from the press and RIPs it again; with release it is then free for production. */
+ZORP_CLIENT TessaryResult JOBM_recallAndRerip(
+    TessarySessionHandle *session,
+    char *job_id,
+    boolean release,
+    boolean queued,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_duplicateJob(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_OUT ZORP_SIZE(64) char *new_job_id,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_cancelAllRipping(TessarySessionHandle *session, ZORP_TICKET);
+ZORP_REMOTE TessaryResult JOBM_cancelAllPrinting(TessarySessionHandle *session, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_deleteJobsWithSelectedAttributes(
+    TessarySessionHandle *session,
+    TessaryAttributes *selected_attributes,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_deletePreparse(
+    TessarySessionHandle *session,
+    char *job_id,
+    boolean unset_attributes,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_refreshPreparse(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
+
+/* The order of a queue, its front first. */
+ZORP_REMOTE TessaryResult JOBM_getJobOrder(
+    TessarySessionHandle *session,
+    ZORP_NEW_ARRAY(char *, job_list, num_jobs),
+    ZORP_OUT int32 *num_jobs,
+    JobQueue which_queue,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_setJobOrder(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, job_list, num_jobs),
+    int32 num_jobs,
+    JobQueue which_queue,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_moveJobs(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, job_list, num_jobs),
+    int32 num_jobs,
+    JobQueue which_queue,
+    JobOrderAction action,
+    ZORP_TICKET);
+
+/* Above 0: towards the front. */
+ZORP_REMOTE TessaryResult JOBM_moveJobsRelative(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, job_list, num_jobs),
+    int32 num_jobs,
+    JobQueue which_queue,
+    int32 relative_move_amount,
+    ZORP_TICKET);
+
+/* direction_flag 0 puts the job before ref_job_id, 1 behind it. */
+ZORP_CLIENT TessaryResult JOBM_setJobPosition(
+    TessarySessionHandle *session,
+    char *job_id,
+    JobQueue which_queue,
+    char *ref_job_id,
+    int32 direction_flag,
+    ZORP_TICKET);
+
+/* Lock flags: names that a client sets on a job to keep others off it. TESSARY_RESULT_BUSY: the flag is set already. */
+ZORP_REMOTE TessaryResult JOBM_testAndSetLockFlag(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *flagname,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_clearLockFlag(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *flagname,
+    ZORP_TICKET);
+
+/* Lock flags of a context, which its tag names. previous_tag names the context that held the flag before. */
+ZORP_REMOTE TessaryResult JOBM_addLockContext(
+    TessarySessionHandle *session,
+    char *instance,
+    ZORP_NEW char **context_tag,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_removeLockContext(TessarySessionHandle *session, char *context_tag, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getSessionContext(
+    TessarySessionHandle *session,
+    ZORP_NEW char **context_tag,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_testAndSetContextLock(
+    TessarySessionHandle *session,
+    char *context_tag,
+    char *job_id,
+    char *flagname,
+    boolean force_override,
+    ZORP_OUT TessaryLockResult *result,
+    ZORP_NEW char **previous_tag,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_clearContextLock(
+    TessarySessionHandle *session,
+    char *context_tag,
+    char *job_id,
+    char *flagname,
+    boolean force_override,
+    ZORP_OUT TessaryLockResult *result,
+    ZORP_NEW char **previous_tag,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_readGlobalLockFlags(
+    TessarySessionHandle *session,
+    ZORP_NEW_ARRAY(char *, flagnames, n_flags),
+    ZORP_NEW_ARRAY(char *, context_tags, n_flags),
+    ZORP_OUT int32 *n_flags,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_readJobLockFlags(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_NEW_ARRAY(char *, flagnames, n_flags),
+    ZORP_NEW_ARRAY(char *, context_tags, n_flags),
+    ZORP_OUT int32 *n_flags,
+    ZORP_TICKET);
+
+/* Until the ticket is cancelled. */
+ZORP_CLIENT TessaryResult JOBM_getGlobalLockEvents(
+    TessarySessionHandle *session,
+    void (*callback)(TessaryLockFlagEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_LOCAL void JOBM_duplicateLockFlagEvent(ZORP_INOUT TessaryLockFlagEvent **dup, TessaryLockFlagEvent *orig);
+ZORP_LOCAL void JOBM_freeLockFlagEvent(TessaryLockFlagEvent *old_evt);
+
+/* The lock of the whole server. */
+ZORP_REMOTE TessaryResult JOBM_setSystemLock(
+    TessarySessionHandle *session,
+    char *client_tag,
+    int32 force_flag,
+    ZORP_OUT int32 *ready_flag,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_releaseSystemLock(
+    TessarySessionHandle *session,
+    char *client_tag,
+    int32 force_flag,
+    ZORP_TICKET);
+
+/* Until the ticket is cancelled. */
+ZORP_CLIENT TessaryResult JOBM_getSystemLockEvents(
+    TessarySessionHandle *session,
+    void (*callback)(TessarySystemLockEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_LOCAL void JOBM_duplicateTessarySystemLockEvent(
+    ZORP_INOUT TessarySystemLockEvent **dest,
+    TessarySystemLockEvent *src);
+
+ZORP_LOCAL void JOBM_freeTessarySystemLockEvent(TessarySystemLockEvent *evt);
+
+/* Ownership of the server. */
+ZORP_REMOTE TessaryResult JOBM_acquireOwnership(
+    TessarySessionHandle *session,
+    char *myname,
+    ZORP_NEW ZORP_MASKED char **token,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_releaseOwnership(TessarySessionHandle *session, ZORP_TICKET);
+
+/* Groups: a job carries a value under a group's name, and can be found by it. */
+ZORP_REMOTE TessaryResult JOBM_setJobGroup(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *name,
+    char *val,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getJobGroup(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *name,
+    ZORP_NEW char **val,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getJobGroups(
+    TessarySessionHandle *session,
+    char *JobID,
+    ZORP_NEW_ARRAY(char *, names, count),
+    ZORP_NEW_ARRAY(char *, vals, count),
+    ZORP_OUT int32 *count,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_findJobsByGroup(
+    TessarySessionHandle *session,
+    char *name,
+    char *val,
+    ZORP_NEW_ARRAY(char *, jobs, count),
+    ZORP_OUT int32 *count,
+    ZORP_TICKET);
+
+/* Release each record with JOBM_freeGroupInfo, then the array with tessary_free. */
+ZORP_REMOTE TessaryResult JOBM_getGroupInfo(
+    TessarySessionHandle *session,
+    ZORP_NEW_ARRAY(TessaryJobGroupInfo *, group_info, count),
+    ZORP_OUT int32 *count,
+    ZORP_TICKET);
+
+ZORP_LOCAL void JOBM_freeGroupInfo(TessaryJobGroupInfo *group_info);
+
+/* Container jobs: jobs that hold other jobs, their children, which keep their IDs. */
+ZORP_CLIENT TessaryResult JOBM_newContainerJob(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    int32 n_jobs,
+    char *layout_data,
+    char *jobtitle,
+    char *jobuser,
+    ZORP_NEW char **container_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_assembleContainerJob(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    ZORP_ARRAY(char *, child_job_tags, n_jobs),
+    int32 n_jobs,
+    char *jobtitle,
+    char *jobuser,
+    char *jobfile,
+    ZORP_NEW char **container_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_assembleContainerJob2(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    ZORP_ARRAY(char *, child_job_tags, n_jobs),
+    int32 n_jobs,
+    char *jobtitle,
+    char *jobuser,
+    char *jobfile,
+    TessaryContainerJobType container_type,
+    ZORP_NEW char **container_job_id,
+    ZORP_TICKET);
+
+/* The server makes the file from which a container can be assembled, and a tag for each child. */
+ZORP_REMOTE TessaryResult JOBM_createContainerJobFile(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    ZORP_NEW_ARRAY(char *, child_job_tags, n_jobs),
+    ZORP_INOUT int32 *n_jobs,
+    char *layout_data,
+    ZORP_NEW char **jobfile,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getContainerContents(
+    TessarySessionHandle *session,
+    char *containerJobID,
+    ZORP_NEW_ARRAY(char *, child_ids, child_count),
+    ZORP_NEW_ARRAY(char *, child_tags, child_count),
+    ZORP_OUT int32 *child_count,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getContainerContents2(
+    TessarySessionHandle *session,
+    char *containerJobID,
+    ZORP_NEW_ARRAY(char *, child_ids, child_count),
+    ZORP_NEW_ARRAY(char *, child_tags, child_count),
+    ZORP_OUT int32 *child_count,
+    ZORP_OUT TessaryContainerJobType *container_type,
+    ZORP_TICKET);
+
+/* The container's children are those in the list from now on. */
+ZORP_CLIENT TessaryResult JOBM_updateContainerJob(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    ZORP_ARRAY(char *, child_job_tags, n_jobs),
+    int32 n_jobs,
+    char *jobfile,
+    char *container_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_removeContainer(
+    TessarySessionHandle *session,
+    char *JobID,
+    boolean delete_container,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getContainerLayout(
+    TessarySessionHandle *session,
+    char *JobID,
+    ZORP_NEW char **layout_data,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_updateContainerLayout(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *new_layout_data,
+    ZORP_TICKET);
+
+/* remote_file is a path on the server. */
+ZORP_REMOTE TessaryResult JOBM_updateSourceData(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *remote_file,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_createBatchListContainerJob(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    int32 n_jobs,
+    char *jobtitle,
+    char *jobuser,
+    ZORP_NEW char **container_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_updateBatchListContainerJob(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    int32 n_jobs,
+    char *container_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_createMergedDocumentFile(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    ZORP_NEW_ARRAY(char *, child_job_tags, n_jobs),
+    ZORP_INOUT int32 *n_jobs,
+    ZORP_NEW char **jobfile,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
+    TessarySessionHandle *session,
+    char *JobID,
+    ZORP_ARRAY(char *, original_child_ids, n_jobs),
+    ZORP_ARRAY(char *, updated_child_ids, n_jobs),
+    int32 n_jobs,
+    ZORP_TICKET);
+
+/* Claims jobs for one container, all of them or none. */
+ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    int32 n_jobs,
+    char *existing_container,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unlockContainerGroup(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, child_job_ids, n_jobs),
+    int32 n_jobs,
+    ZORP_TICKET);
+
+/* Images of pages, as files on the server. A buffer for a path needs 512 bytes. */
+ZORP_REMOTE TessaryResult JOBM_getNumPages(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_OUT int32 *num_pages,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_previewFirstPage(
+    TessarySessionHandle *session,
+    char *JobID,
+    ZORP_NEW char **remote_path,
+    ZORP_TICKET);
+
+/* With prefer_cache an image that is already there will do. */
+ZORP_CLIENT TessaryResult JOBM_previewFirstPage2(
+    TessarySessionHandle *session,
+    char *JobID,
+    boolean prefer_cache,
+    ZORP_NEW char **remote_path,
+    ZORP_OUT int32 *rotation,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getPreviewFilename(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 page_number,
+    TessaryImageSize size,
+    float32 scale,
+    int32 user_height,
+    int32 user_width,
+    TessaryImageFormat format,
+    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getPreviewFilename2(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 page_number,
+    TessaryImageSize size,
+    float32 scale,
+    int32 user_height,
+    int32 user_width,
+    TessaryImageFormat format,
+    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_OUT int32 *rotation,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getPreviewFilename3(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 page_number,
+    TessaryImageSize size,
+    float32 scale,
+    int32 user_height,
+    int32 user_width,
+    TessaryImageFormat format,
+    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_OUT int32 *rotation,
+    ZORP_OUT uint32 *checksum,
+    ZORP_TICKET);
+
+/* Sets of images, one for each page, as the job would print with temp_settings. A set that fits is used again. */
+ZORP_CLIENT TessaryResult JOBM_generatePagePreviews(
+    TessarySessionHandle *session,
+    char *JobID,
+    int32 image_size,
+    TessaryImageFormat image_format,
+    TessaryAttributes *temp_settings,
+    ZORP_NEW char **preview_tag,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_generatePagePreviews_auto(
+    TessarySessionHandle *session,
+    char *JobID,
+    int32 image_size,
+    TessaryImageFormat image_format,
+    TessaryAttributes *temp_settings,
+    ZORP_NEW char **preview_tag,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_generatePagePreviews2(
+    TessarySessionHandle *session,
+    char *JobID,
+    int32 image_size,
+    TessaryImageFormat image_format,
+    int32 large_image,
+    TessaryAttributes *temp_settings,
+    ZORP_NEW char **preview_tag,
+    ZORP_TICKET);
+
+/* preview_tag is what one of the three has returned. */
+ZORP_CLIENT TessaryResult JOBM_retrievePagePreviews(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *preview_tag,
+    ZORP_NEW_ARRAY(char *, page_images, num_pages),
+    ZORP_OUT int32 *num_pages,
+    ZORP_OUT int32 *image_rotation,
+    ZORP_TICKET);
+
+/* Images as the server makes them, until the ticket is cancelled. */
+ZORP_CLIENT TessaryResult JOBM_getPreviewEvents(
+    TessarySessionHandle *session,
+    void (*callback)(TessaryPreviewEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_LOCAL void JOBM_duplicateTessaryPreviewEvent(ZORP_INOUT TessaryPreviewEvent **dest, TessaryPreviewEvent *src);
+ZORP_LOCAL void JOBM_freeTessaryPreviewEvent(TessaryPreviewEvent *old_evt);
+
+/* A hidden copy of the job. */
+ZORP_REMOTE TessaryResult JOBM_duplicateInvisible(
+    TessarySessionHandle *session,
+    char *original_job_id,
+    ZORP_OUT ZORP_SIZE(64) char *invisible_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getInvisibleRipEvents(
+    TessarySessionHandle *session,
+    void (*callback)(TessaryInvisibleRipEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_checkRipDuplication(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT boolean *dup_flag,
+    ZORP_TICKET);
+
+/* Keeps a temporary file of the server with the job, and returns its new path. */
+ZORP_REMOTE TessaryResult JOBM_saveTempfile(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *filepath,
+    ZORP_NEW char **savepath,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_simulateRipError(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *key,
+    ZORP_TICKET);
+
+/* A job's source and its pages. Buffers for paths need 512 bytes. */
+ZORP_REMOTE TessaryResult JOBM_getSourceFilename(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 subfile_index,
+    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getSourceDirectoryPath(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 subfile_index,
+    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_replaceSource(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 subfile_index,
+    char *path,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *path,
+    ZORP_NEW char **new_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource2(
+    TessarySessionHandle *session,
+    char *job_id,
+    char *path,
+    char *tmp_path,
+    ZORP_NEW char **new_job_id,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_deletePageRange(
+    TessarySessionHandle *session,
+    char *job_id,
+    int32 first_page_number,
+    int32 last_page_number,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_insertPageRange(
+    TessarySessionHandle *session,
+    char *source_job_id,
+    int32 first_page_number,
+    int32 last_page_number,
+    char *destination_job_id,
+    int32 entry_page_number,
+    ZORP_TICKET);
+
+/* last_pagetag needs 256 bytes. */
+ZORP_REMOTE TessaryResult JOBM_discardPages(
+    TessarySessionHandle *session,
+    int32 desired_num_pages_remaining,
+    ZORP_OUT int32 *last_page,
+    ZORP_OUT ZORP_SIZE(256) char *last_pagetag,
+    char *resume_pagetag,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getPreflightResultFile(
+    TessarySessionHandle *session,
+    boolean generate,
+    char *job_id,
+    ZORP_OUT ZORP_SIZE(512) char *result_file,
+    ZORP_TICKET);
+
+/* The server's call itself: it has no other name. */
+
+ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
+    TessarySessionHandle *session,
+    char *job_id,
+    TessaryPreflightAction action,
+    ZORP_TICKET);
+
+/* Archives, on the server or in a local directory (archive_to_client). */
+ZORP_CLIENT TessaryResult JOBM_archiveJob(
+    TessarySessionHandle *session,
+    char *job_id,
+    boolean save_thumbnail,
+    boolean save_raster,
+    boolean archive_to_client,
+    char *archive_path,
+    ZORP_NEW char **archive_name,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_archiveJobEx(
+    TessarySessionHandle *session,
+    char *job_id,
+    boolean save_thumbnail,
+    boolean save_raster,
+    boolean archive_to_client,
+    char *archive_path,
+    ZORP_NEW char **archive_name,
+    boolean full_archive,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_archiveJob2(
+    TessarySessionHandle *session,
+    char *job_id,
+    boolean save_thumbnail,
+    boolean save_raster,
+    boolean archive_to_client,
+    char *archive_path,
+    ZORP_NEW char **archive_name,
+    boolean full_archive,
+    boolean utf8_path,
+    ZORP_TICKET);
+
+/* This job alone, without the children of a container. */
+ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
+    TessarySessionHandle *session,
+    char *job_id,
+    boolean save_thumbnail,
+    boolean save_raster,
+    boolean archive_to_client,
+    char *archive_path,
+    ZORP_NEW char **archive_name,
+    boolean full_archive,
+    boolean utf8_path,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveJob(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_NEW char **new_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveJob_s(
+    TessarySessionHandle *session,
+    char *job_id,
+    ZORP_NEW char **new_job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath(
+    TessarySessionHandle *session,
+    boolean unarchive_from_client,
+    char *path,
+    ZORP_NEW char **job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2(
+    TessarySessionHandle *session,
+    boolean unarchive_from_client,
+    char *path,
+    ZORP_NEW char **job_id,
+    boolean utf8_path,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath_s(
+    TessarySessionHandle *session,
+    boolean unarchive_from_client,
+    char *path,
+    ZORP_NEW char **job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2_s(
+    TessarySessionHandle *session,
+    boolean unarchive_from_client,
+    char *path,
+    ZORP_NEW char **job_id,
+    boolean utf8_path,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction(
+    TessarySessionHandle *session,
+    char *path,
+    TessaryJobAction action,
+    ZORP_NEW char **job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction2(
+    TessarySessionHandle *session,
+    char *path,
+    boolean utf8_path,
+    TessaryJobAction action,
+    ZORP_NEW char **job_id,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getLocalArchiveList(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *path,
+    ZORP_NEW_ARRAY(char *, titles, num_archives),
+    ZORP_NEW_ARRAY(uint64, filetimes, num_archives),
+    ZORP_NEW_ARRAY(char *, paths, num_archives),
+    ZORP_OUT int32 *num_archives,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getLocalArchiveList2(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *path,
+    boolean utf8_path,
+    ZORP_NEW_ARRAY(char *, titles, num_archives),
+    ZORP_NEW_ARRAY(uint64, filetimes, num_archives),
+    ZORP_NEW_ARRAY(char *, paths, num_archives),
+    ZORP_OUT int32 *num_archives,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getLocalArchiveListWithAttrs(
+    char *path,
+    ZORP_NEW_ARRAY(char *, titles, num_archives),
+    ZORP_NEW_ARRAY(uint64, filetimes, num_archives),
+    ZORP_NEW_ARRAY(char *, paths, num_archives),
+    ZORP_NEW_ARRAY(TessaryAttributes *, attrs, num_archives),
+    ZORP_OUT int32 *num_archives,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getLocalArchiveListWithAttrs2(
+    char *path,
+    boolean utf8_path,
+    ZORP_NEW_ARRAY(char *, titles, num_archives),
+    ZORP_NEW_ARRAY(uint64, filetimes, num_archives),
+    ZORP_NEW_ARRAY(char *, paths, num_archives),
+    ZORP_NEW_ARRAY(TessaryAttributes *, attrs, num_archives),
+    ZORP_OUT int32 *num_archives,
+    ZORP_TICKET);
+
+ZORP_LOCAL TessaryResult JOBM_getLocalArchiveAttributes(
+    char *client_path,
+    ZORP_NEW TessaryAttributes **archived_attrs);
+
+ZORP_LOCAL TessaryResult JOBM_getLocalArchiveAttributes2(
+    char *client_path,
+    boolean utf8_path,
+    ZORP_NEW TessaryAttributes **archived_attrs);
+
+ZORP_REMOTE TessaryResult JOBM_getRemoteArchiveList(
+    TessarySessionHandle *session,
+    char *path,
+    ZORP_NEW_ARRAY(char *, titles, num_archives),
+    ZORP_NEW_ARRAY(uint64, filetimes, num_archives),
+    ZORP_NEW_ARRAY(char *, paths, num_archives),
+    ZORP_OUT int32 *num_archives,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_deleteLocalArchiveDir(TessarySessionHandle *session, char *job_id, ZORP_TICKET);
+ZORP_CLIENT TessaryResult JOBM_deleteClientArchivePath(char *path, char *archive, ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_deleteArchivePath(
+    TessarySessionHandle *jobm_session,
+    ZORP_CARRIER TessarySessionHandle *ft_session,
+    char *job_id,
+    ZORP_NEW char **archive_path,
+    ZORP_OUT int32 *syscode,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_exportFinished(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *job_id,
+    ZORP_TICKET);
+
+/* Move or copy jobs to another server. Without a place for new_job_ids they are moved. */
+ZORP_CLIENT TessaryResult JOBM_relocateJobs(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, joblist, num_jobs),
+    ZORP_NEW_ARRAY(char *, new_job_ids, num_jobs),
+    ZORP_NEW_ARRAY(TessaryResult, results, num_jobs),
+    ZORP_INOUT int32 *num_jobs,
+    char *destination,
+    ZORP_CREDENTIAL char *remoteuser,
+    ZORP_MASKED ZORP_CREDENTIAL char *remotepassword,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_relocateJobs2(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(char *, joblist, num_jobs),
+    ZORP_NEW_ARRAY(char *, new_job_ids, num_jobs),
+    ZORP_NEW_ARRAY(TessaryResult, results, num_jobs),
+    ZORP_INOUT int32 *num_jobs,
+    char *destination,
+    ZORP_CREDENTIAL char *remoteuser,
+    ZORP_MASKED ZORP_CREDENTIAL char *remotepassword,
+    int32 dest_port,
+    ZORP_TICKET);
+
+/* Files that belong to a job, each with a type and a name. */
+ZORP_CLIENT TessaryResult JOBM_listJobResourceTypes(
+    TessarySessionHandle *session,
+    char *JobID,
+    ZORP_NEW_ARRAY(char *, resource_types, n_types),
+    ZORP_OUT int32 *n_types,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_listJobResourceNames(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *resource_type,
+    ZORP_NEW_ARRAY(char *, resource_names, n_names),
+    ZORP_OUT int32 *n_names,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_getJobResourceFile(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *resource_type,
+    char *resource_name,
+    char *local_path,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_putJobResourceFile(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *resource_type,
+    char *resource_name,
+    char *local_path,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_removeJobResources(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *resource_type,
+    char *resource_name,
+    boolean match_substring,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult JOBM_removeJobResourceType(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *resource_type,
+    ZORP_TICKET);
+
+/* The server's job analysis. */
+ZORP_REMOTE TessaryResult JOBM_startAnalysis(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
+ZORP_REMOTE TessaryResult JOBM_cancelAnalysis(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_revertAnalysis(
+    TessarySessionHandle *session,
+    char *JobID,
+    int32 level,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_getAnalysisError(
+    TessarySessionHandle *session,
+    char *JobID,
+    char *locale,
+    ZORP_NEW char **errorMessage,
+    ZORP_TICKET);
+
+/* External processing modules of the server. */
+ZORP_REMOTE TessaryResult JOBM_startExternalModules(
+    TessarySessionHandle *session,
+    char *JobID,
+    ZORP_ARRAY(char *, selected_modules, n_selected),
+    int32 n_selected,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_cancelExternalModules(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_revertExternalModuleActions(
+    TessarySessionHandle *session,
+    char *JobID,
+    ZORP_ARRAY(char *, selected_modules, n_selected),
+    int32 n_selected,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_externalModuleSetup(TessarySessionHandle *session, char *setup_data, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult JOBM_externalModuleSetup2(
+    TessarySessionHandle *session,
+    ZORP_ARRAY(uint8, input_data, input_size),
+    int32 input_size,
+    ZORP_NEW_ARRAY(uint8, output_data, output_size),
+    ZORP_OUT int32 *output_size,
+    ZORP_TICKET);
+
+/* The interface's version, the library's and the server's. */
+ZORP_VERSION(3, 85) void JOBM_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_REMOTE void JOBM_query_api_version(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+/* version needs 64 bytes. */
+ZORP_REMOTE TessaryResult JOBM_getVKTVersion(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT ZORP_SIZE(64) char *version,
+    ZORP_TICKET);
+
+ZORP_END
+
+#endif

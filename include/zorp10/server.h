@@ -1,0 +1,568 @@
+/* The print server itself: what it is, its state and events, its clock and locale, and how to restart it. */
+#ifndef ZORP10_SERVER_H
+#define ZORP10_SERVER_H
+
+#include <zorp10/common.h>
+
+ZORP_BEGIN
+
+typedef struct TessaryServerInfo TessaryServerInfo;
+typedef struct TessaryServerInfo64 TessaryServerInfo64;
+typedef struct TessaryRipInfo TessaryRipInfo;
+typedef struct TessaryServerStatusInfo TessaryServerStatusInfo;
+typedef struct TessaryServerStatusEvent TessaryServerStatusEvent;
+typedef struct TessaryServerEvent TessaryServerEvent;
+typedef struct TessaryServerStatusInfoEvent TessaryServerStatusInfoEvent;
+typedef struct TessaryStorageInfoEvent TessaryStorageInfoEvent;
+
+typedef enum TessaryServerEventID ZORP_INT32_ENUM {
+    TESSARY_EVENT_SERVER_INFO_CHANGE = 0,
+    TESSARY_EVENT_RIP_DISCONNECTED = 1,
+    TESSARY_EVENT_RIP_OFFLINE = 2,
+    TESSARY_EVENT_RIP_ONLINE = 3,
+    TESSARY_EVENT_SERVER_SAFE_ERASE_OCURRED = 4,
+    TESSARY_EVENT_SERVER_SAFE_ERASE_FINISHED = 5,
+    TESSARY_EVENT_SERVER_ABOUT_SLEEP = 6,
+    TESSARY_EVENT_SERVER_SLEEP_MODE = 7,
+    TESSARY_EVENT_SERVER_WAKE_UP_MODE = 8,
+    TESSARY_EVENT_SERVER_NO_ACTIVITY = 9,
+    TESSARY_EVENT_SERVER_UNKNOWN_EVENT = 10,
+    TESSARY_EVENT_SERVER_STATUS_EVENT = 11,
+    TESSARY_EVENT_CON_BUFFER_OVERFLOW_NEED_RESYNC_EVENT = 12,
+    TESSARY_EVENT_SERVER_DEVICE_HEALTH_INFO = 14,
+    TESSARY_EVENT_SERVER_UCC_INFO = 15,
+    TESSARY_EVENT_SERVER_MAX = 16
+} TessaryServerEventID;
+ZORP_LOOKUPS(TessaryServerEventID);
+
+typedef enum TessaryServerEventPriority ZORP_INT32_ENUM {
+    TESSARY_SERVER_EVENT_URGENT_ERROR = 1,
+    TESSARY_SERVER_EVENT_URGENT_STATUS = 2,
+    TESSARY_SERVER_EVENT_ERROR = 3,
+    TESSARY_SERVER_EVENT_STATUS = 4,
+    TESSARY_SERVER_EVENT_NUM_PRIORITIES = 5
+} TessaryServerEventPriority;
+ZORP_LOOKUPS(TessaryServerEventPriority);
+
+/* Which of several messages a status display should show. */
+typedef enum TessaryServerEventDisplayType ZORP_INT32_ENUM {
+    TESSARY_SERVER_EVENT_DISPLAY_HIGHEST_PRIORITY = 1,
+    TESSARY_SERVER_EVENT_DISPLAY_MOST_CURRENT = 2,
+    TESSARY_SERVER_EVENT_NUM_DISPLAY_TYPE = 3
+} TessaryServerEventDisplayType;
+ZORP_LOOKUPS(TessaryServerEventDisplayType);
+
+/* A RIP turns the pages of jobs into images for a device. */
+typedef enum TessaryRipState ZORP_INT32_ENUM {
+    TESSARY_RIP_STATE_DISCONNECTED = 0,
+    TESSARY_RIP_STATE_OFFLINE = 1,
+    TESSARY_RIP_STATE_ONLINE = 2
+} TessaryRipState;
+ZORP_LOOKUPS(TessaryRipState);
+
+typedef enum TessaryShieldMode ZORP_INT32_ENUM {
+    TESSARY_SHIELD_MODE_UP = 0,
+    TESSARY_SHIELD_MODE_DOWN = 1
+} TessaryShieldMode;
+ZORP_LOOKUPS(TessaryShieldMode);
+
+typedef enum TessaryDateFormat ZORP_INT32_ENUM {
+    TESSARY_DATE_FORMAT_MM_DD_YYYY = 0,
+    TESSARY_DATE_FORMAT_DD_MM_YYYY = 1,
+    TESSARY_DATE_FORMAT_YYYY_MM_DD = 2,
+    TESSARY_DATE_FORMAT_INVALID = 3
+} TessaryDateFormat;
+ZORP_LOOKUPS(TessaryDateFormat);
+
+typedef enum TessaryNumberFormat ZORP_INT32_ENUM {
+    TESSARY_NUMBER_FORMAT_DECIMAL_POINT_IS_DOT = 0,
+    TESSARY_NUMBER_FORMAT_DECIMAL_POINT_IS_COMMA = 1,
+    TESSARY_NUMBER_FORMAT_INVALID = 2
+} TessaryNumberFormat;
+ZORP_LOOKUPS(TessaryNumberFormat);
+
+typedef enum TessaryMeasurementUnit ZORP_INT32_ENUM {
+    TESSARY_MEASUREMENT_UNIT_METRIC = 0,
+    TESSARY_MEASUREMENT_UNIT_US = 1,
+    TESSARY_MEASUREMENT_UNIT_INVALID = 2
+} TessaryMeasurementUnit;
+ZORP_LOOKUPS(TessaryMeasurementUnit);
+
+/* What a server says of itself. */
+struct TessaryServerInfo {
+    char *name;
+    char *version;
+    char *serial_number;
+    char *locale;
+    char *timezone;
+    int32 disk_available; /* these four in KiB */
+    int32 disk_total;
+    int32 memory_available;
+    int32 memory_total;
+    int64 epoch_time;     /* seconds since 1970-01-01 00:00 UTC */
+    int64 uptime;
+};
+
+struct TessaryServerInfo64 {
+    char *name;
+    char *version;
+    char *serial_number;
+    char *locale;
+    char *timezone;
+    int64 disk_available; /* these four in bytes */
+    int64 disk_total;
+    int64 memory_available;
+    int64 memory_total;
+    int64 epoch_time;
+    int64 uptime;
+};
+
+struct TessaryRipInfo {
+    int32 rip_index;
+    TessaryRipState state;
+    char *rip_name;
+    int32 device_index;
+    char *device_pretty_name;
+};
+
+/* A chain of status messages. The first one owns those behind it. */
+struct TessaryServerStatusInfo {
+    uint64 timestamp;
+    TessaryServerEventPriority priority;
+    TessaryServerEventID event_id;
+    boolean status;
+    char *message;
+    TessaryServerStatusInfo *next;
+};
+
+struct TessaryServerStatusEvent {
+    TessaryServerEventID highest_priority_event;
+    TessaryServerEventID most_recent_event;
+    TessaryServerEventDisplayType d; /* which of the two to show */
+    TessaryServerStatusInfo *info;
+};
+
+/* Events, for as long as the callback runs. What doesn't apply is NULL. */
+struct TessaryServerEvent {
+    TessaryServerEventID ID;
+    TessaryServerInfo *server_info;
+    TessaryRipInfo *rip_info;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
+};
+
+struct TessaryServerStatusInfoEvent {
+    TessaryServerEventPriority priority;
+    TessaryServerEventID event_id;
+    TessaryServerEventID status_event_id;
+    char *message;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
+};
+
+struct TessaryStorageInfoEvent {
+    TessaryAttributes *storage_info; /* bytes for each kind of use */
+    ZORP_ORIGINAL TessaryServerHandle *server_handle;
+};
+
+/* Information. */
+ZORP_REMOTE TessaryResult SERVER_getInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW TessaryServerInfo **info,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_getInfo64(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW TessaryServerInfo64 **info,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_freeInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_ORIGINAL TessaryServerInfo *info,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_freeInfo64(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_ORIGINAL TessaryServerInfo64 *info,
+    ZORP_TICKET);
+
+/* These two work without a connection. */
+ZORP_PLAIN TessaryResult SERVER_duplicateTessaryServerInfo(TessaryServerInfo **dest, TessaryServerInfo *source);
+ZORP_PLAIN TessaryResult SERVER_freeTessaryServerInfo(TessaryServerInfo *info);
+
+ZORP_CLIENT TessaryResult SERVER_getProductID(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW char **product_id,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_getSerialString(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW_ARRAY(int8, serial_string, data_length),
+    ZORP_OUT int32 *data_length,
+    ZORP_TICKET);
+
+/* In bytes. */
+ZORP_CLIENT TessaryResult SERVER_getDiskInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int64 *disk_free,
+    ZORP_OUT int64 *disk_total,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_getDiskInfoEx(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW_ARRAY(char *, servers, num_servers),
+    ZORP_NEW_ARRAY(int64, disk_free, num_servers),
+    ZORP_NEW_ARRAY(int64, disk_total, num_servers),
+    ZORP_OUT int32 *num_servers,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_getTessarySupportLevel(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW char **support_string,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_setServerName(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *new_name,
+    ZORP_TICKET);
+
+/* RIPs. */
+ZORP_REMOTE TessaryResult SERVER_getNumRips(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *num_rips,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_getRipInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 rip_index,
+    ZORP_NEW TessaryRipInfo **info,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_freeRipInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_ORIGINAL TessaryRipInfo *info,
+    ZORP_TICKET);
+
+/* These two work without a connection. */
+ZORP_PLAIN TessaryResult SERVER_duplicateTessaryRipInfo(TessaryRipInfo **dest, TessaryRipInfo *source);
+ZORP_PLAIN TessaryResult SERVER_freeTessaryRipInfo(TessaryRipInfo *info);
+
+/* Restart, shut down and reset. Each needs a connection whose user may do so. */
+ZORP_CLIENT TessaryResult SERVER_restart(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+ZORP_CLIENT TessaryResult SERVER_reboot(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_waitAndRestart(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    boolean do_reboot,
+    int32 delay_seconds,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_shutdown(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+ZORP_CLIENT TessaryResult SERVER_clear(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+ZORP_CLIENT TessaryResult SERVER_clearVideoMailboxJobs(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+ZORP_CLIENT TessaryResult SERVER_restoreDefaults(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_restoreNetworkFactoryDefaults(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_TICKET);
+
+/* Rest and work. */
+ZORP_LOCAL TessaryResult SERVER_checkSleepState(TessaryServerHandle *server_handle, ZORP_OUT boolean *isAsleep);
+ZORP_REMOTE TessaryResult SERVER_sleep(ZORP_INOUT TessaryServerHandle *server_handle, int32 seconds, ZORP_TICKET);
+
+/* TESSARY_RESULT_BUSY while jobs are being processed. */
+ZORP_CLIENT TessaryResult SERVER_isIdle(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_setShieldMode(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryShieldMode mode,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_reportDiskAvailableInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int64 available,
+    int64 total,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_reportMemoryAvailableInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int64 available,
+    int64 total,
+    ZORP_TICKET);
+
+/* The server's configuration as a local file. */
+ZORP_CLIENT TessaryResult SERVER_saveConfiguration(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *filename,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_restoreConfiguration(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *filename,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_getConfigPageFilename(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW char **filename,
+    ZORP_TICKET);
+
+/* Events, until the ticket is cancelled. A record is only lent to the callback; duplicate it to keep it. */
+ZORP_CLIENT TessaryResult SERVER_getEvents(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryServerEvent *),
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_getEventsEx(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryServerEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_LOCAL TessaryResult SERVER_duplicateTessaryServerEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_INOUT TessaryServerEvent **dest,
+    TessaryServerEvent *source);
+
+ZORP_LOCAL TessaryResult SERVER_freeTessaryServerEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryServerEvent *ev);
+
+/* Status messages: those that stand now, and new ones until the ticket is cancelled. */
+ZORP_REMOTE TessaryResult SERVER_getCurrentStatusEvents(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW TessaryServerStatusEvent **status,
+    ZORP_TICKET);
+
+ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryServerStatusEvent *status);
+
+ZORP_LOCAL TessaryResult SERVER_duplicateTessaryServerStatusInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryServerStatusInfo **dest,
+    TessaryServerStatusInfo *src);
+
+ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusInfo(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryServerStatusInfo *info);
+
+ZORP_CLIENT TessaryResult SERVER_getStatusEvents(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryServerStatusInfoEvent *),
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_getStatusEventsEx(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryServerStatusInfoEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_LOCAL TessaryResult SERVER_duplicateTessaryServerStatusInfoEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryServerStatusInfoEvent **dest,
+    TessaryServerStatusInfoEvent *src);
+
+ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryServerStatusInfoEvent *info);
+
+/* How much of the storage the jobs take, whenever that changes, until the ticket is cancelled. */
+ZORP_CLIENT TessaryResult SERVER_getStorageInfoEventsEx(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    void (*callback)(TessaryStorageInfoEvent *, void *),
+    void * local_state,
+    ZORP_TICKET);
+
+ZORP_LOCAL TessaryResult SERVER_duplicateTessaryStorageInfoEvent(
+    ZORP_INOUT TessaryStorageInfoEvent **dest,
+    TessaryStorageInfoEvent *source);
+
+ZORP_LOCAL TessaryResult SERVER_freeTessaryStorageInfoEvent(TessaryStorageInfoEvent *evt);
+
+/* Date and time, as the server's clock shows them. */
+
+/* The year has two digits in these two, four in the next. */
+ZORP_REMOTE TessaryResult SERVER_getSystemDate(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *month,
+    ZORP_OUT int32 *day,
+    ZORP_OUT int32 *year,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_setSystemDate(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 month,
+    int32 day,
+    int32 year,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_getSystemDate_4DY(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *month,
+    ZORP_OUT int32 *day,
+    ZORP_OUT int32 *year,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_setSystemDate_4DY(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 month,
+    int32 day,
+    int32 year,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_getSystemTime(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *hour,
+    ZORP_OUT int32 *minute,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_getSystemTimeEx(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *hour,
+    ZORP_OUT int32 *minute,
+    ZORP_OUT int32 *second,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_setSystemTime(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    int32 hour,
+    int32 minute,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_getTimeOfDay(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT uint32 *tv_sec,
+    ZORP_OUT uint32 *tv_usec,
+    ZORP_TICKET);
+
+/* Locale: the print server's own and its operating system's. */
+ZORP_REMOTE TessaryResult SERVER_getSystemLocale(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW char **server_locale,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_setSystemLocale(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *server_locale,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_getSystemLocale2(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW char **quarn_locale,
+    ZORP_NEW char **os_locale,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_setSystemLocale2(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *quarn_locale,
+    char *os_locale,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_setSystemLocale3(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *quarn_locale,
+    char *os_locale,
+    int32 restart,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_getSystemLocale4(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW char **quarn_locale,
+    ZORP_NEW char **os_locale,
+    ZORP_OUT TessaryDateFormat *date_format,
+    ZORP_OUT TessaryNumberFormat *number_format,
+    ZORP_OUT TessaryMeasurementUnit *measurement_unit,
+    ZORP_OUT TessaryMeasurementUnit *default_paper_size,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_setSystemLocale4(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *quarn_locale,
+    char *os_locale,
+    TessaryDateFormat date_format,
+    TessaryNumberFormat number_format,
+    TessaryMeasurementUnit measurement_unit,
+    TessaryMeasurementUnit default_paper_size,
+    int32 restart,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_getOSLocales(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW_ARRAY(char *, os_locales, num_locales),
+    ZORP_OUT int32 *num_locales,
+    ZORP_TICKET);
+
+/* Time zones, by the server's names or by those of Java. Offsets count minutes west of UTC. */
+ZORP_REMOTE TessaryResult SERVER_getSystemTimezone(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW char **tag,
+    ZORP_OUT int32 *dst,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_getSystemTimezoneEx(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW char **zone_name,
+    ZORP_OUT int32 *uses_dst,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_getSystemTimezoneList(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW_ARRAY(char *, tags, num_zones),
+    ZORP_NEW_ARRAY(boolean, dst_option, num_zones),
+    ZORP_NEW_ARRAY(int32, offsets, num_zones),
+    ZORP_OUT int32 *num_zones,
+    ZORP_TICKET);
+
+ZORP_REMOTE TessaryResult SERVER_setSystemTimezone(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *tag,
+    int32 dst,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_setTimezoneBySystemName(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *system_name,
+    ZORP_OUT boolean *uses_dst,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_setTimezoneByJavaName(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *java_name,
+    ZORP_OUT boolean *uses_dst,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_translateJavaToSystemTimezone(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *from_zone,
+    ZORP_NEW char **to_zone,
+    boolean exact_match,
+    ZORP_OUT int32 *from_offset,
+    ZORP_OUT int32 *from_flag,
+    ZORP_OUT int32 *to_offset,
+    ZORP_OUT int32 *to_flag,
+    ZORP_TICKET);
+
+ZORP_CLIENT TessaryResult SERVER_translateSystemToJavaTimezone(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    char *from_zone,
+    ZORP_NEW char **to_zone,
+    boolean exact_match,
+    ZORP_OUT int32 *from_offset,
+    ZORP_OUT int32 *from_flag,
+    ZORP_OUT int32 *to_offset,
+    ZORP_OUT int32 *to_flag,
+    ZORP_TICKET);
+
+/* The interface's version, the library's and the server's. */
+ZORP_VERSION(1, 34) void SERVER_client_api_version(
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_REMOTE void SERVER_query_api_version(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_OUT int32 *major_version,
+    ZORP_OUT int32 *minor_version,
+    ZORP_TICKET);
+
+ZORP_END
+
+#endif

@@ -1,0 +1,48 @@
+#include "services/call.h"
+
+#include <string>
+
+namespace zorp10 {
+
+thread_local bool outputs_arrived = false;
+thread_local BodyRun *BodyRun::innermost_ = nullptr;
+
+TessaryResult state_of(TessaryServerHandle *handle)
+{
+    if (read(handle->self) != handle) return TESSARY_RESULT_INVALID_HANDLE;
+    tshx *const record = tessary_get_tshx(handle);
+    if (read(handle->uid) <= 0 || (record && read(record->fubar) != 0)) return TESSARY_RESULT_CONNECTION_FAILED;
+    return TESSARY_RESULT_OK;
+}
+
+bool has_negative_count(const Operation &operation, const Slot *arguments)
+{
+    return std::ranges::any_of(operation.parameters, [&](const Item &item) {
+        if (item.count < 0) return false;
+        const Item &count = operation.parameters[item.count];
+        if (count.shape == Item::Shape::value) return arguments[item.count].as<int32>() < 0;
+        return count.way == Item::Way::in_out && count_behind(arguments[item.count]) < 0;
+    });
+}
+
+bool served_in_process(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
+{
+    return operation.in_process && !ticket_of(operation, arguments) && read(handle->use_lpc);
+}
+
+Slot run_in_process(const Operation &operation, const Slot *arguments)
+{
+    const std::string name = std::string("trpc_actual_") + operation.name;
+    const trpc_lpc_function served = trpc_lpc_lookup(name.c_str());
+    outputs_arrived = served != nullptr;
+    return served ? operation.in_process(served, arguments) : Slot(TESSARY_RESULT_FUNCTION_NOT_AVAILABLE);
+}
+
+bool request_went_out() { return BodyRun::innermost() && BodyRun::innermost()->went_out; }
+
+void forbid_repetition()
+{
+    if (BodyRun::innermost()) BodyRun::innermost()->repeatable = false;
+}
+
+} // namespace zorp10

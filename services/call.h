@@ -1,0 +1,80 @@
+// What the layers share: how they find a call's connection, and what they tell one another on the way.
+#pragma once
+
+#include <algorithm>
+#include <memory>
+
+#include "services/frame.h"
+
+namespace zorp10 {
+
+// Any thread may read or write the plain C fields of a handle and its record while calls run on them.
+template <class T>
+T read(T &field)
+{
+    return std::atomic_ref<T>(field).load(std::memory_order_relaxed);
+}
+template <class T>
+void write(T &field, std::type_identity_t<T> value)
+{
+    std::atomic_ref<T>(field).store(value, std::memory_order_relaxed);
+}
+
+struct CoreFree {
+    void operator()(void *block) const { tessary_core_free(block); }
+};
+using CoreBlock = std::unique_ptr<char, CoreFree>;
+
+inline TessaryServerHandle *handle_behind(const Item &item, const Slot &argument)
+{
+    if (item.kind == Item::Kind::server_handle) return argument.as<TessaryServerHandle *>();
+    const auto *session = argument.as<TessarySessionHandle *>();
+    return session ? session->server_handle : nullptr;
+}
+
+inline TessaryServerHandle *connection_of(const Operation &operation, const Slot *arguments)
+{
+    return operation.carrier < 0 ? nullptr : handle_behind(operation.parameters[operation.carrier], arguments[operation.carrier]);
+}
+
+inline TessaryNBTicket *ticket_of(const Operation &operation, const Slot *arguments)
+{
+    return arguments[operation.parameters.size() - 1].as<TessaryNBTicket *>();
+}
+
+// TESSARY_RESULT_OK when calls can be made on the connection.
+TessaryResult state_of(TessaryServerHandle *handle);
+
+// Whether a count that the caller supplies for one of its arrays is negative.
+bool has_negative_count(const Operation &operation, const Slot *arguments);
+
+// A call on a connection to this very process needs no wire, unless a ticket wants it in the background.
+bool served_in_process(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle);
+Slot run_in_process(const Operation &operation, const Slot *arguments);
+
+// Whether this thread's latest remote call brought outputs that may be read.
+extern thread_local bool outputs_arrived;
+
+// One run of a body by its retry layer, for as long as it lives.
+class BodyRun {
+public:
+    BodyRun() : outer_(innermost_) { innermost_ = this; }
+    ~BodyRun() { innermost_ = outer_; }
+    BodyRun(const BodyRun &) = delete;
+    BodyRun &operator=(const BodyRun &) = delete;
+
+    bool went_out = false; // a request that must not be repeated
+    bool repeatable = true;
+
+    static BodyRun *innermost() { return innermost_; }
+    static void note_request()
+    {
+        for (BodyRun *run = innermost_; run; run = run->outer_) run->went_out = true;
+    }
+
+private:
+    BodyRun *outer_;
+    static thread_local BodyRun *innermost_;
+};
+
+} // namespace zorp10

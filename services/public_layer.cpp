@@ -1,0 +1,177 @@
+// The layers on both sides of a thread change: the one that the application calls, and the one that the core runs.
+#include <optional>
+
+#include "services/argument_block.h"
+#include "services/trace.h"
+
+namespace zorp10 {
+namespace {
+
+TessaryResult admit(const Operation &operation, TessaryServerHandle *handle)
+{
+    if (!handle || operation.unchecked) return TESSARY_RESULT_OK;
+    const TessaryResult state = state_of(handle);
+    if (state == TESSARY_RESULT_INVALID_HANDLE) return state;
+    tshx *const record = tessary_get_tshx(handle);
+    if (record && (read(record->copy_nb_inputs) & ~1)) {
+        tessary_trace1(__FILE__, __LINE__, "ERROR: uninitialized field in tshx, when calling %s\n", operation.name);
+        return TESSARY_RESULT_INVALID_HANDLE;
+    }
+    return state;
+}
+
+bool is_closed_session(const Operation &operation, int8 index, const Slot *arguments)
+{
+    return index >= 0 && operation.parameters[index].kind == Item::Kind::session_handle &&
+           !handle_behind(operation.parameters[index], arguments[index]);
+}
+
+// What stands between a caller and its call. A connection that is down isn't refused at once: that call is traced to its end.
+struct Checked {
+    TessaryServerHandle *handle;
+    TessaryResult state;
+    bool refused;
+};
+
+Checked check(const Operation &operation, const Slot *arguments)
+{
+    TessaryServerHandle *const handle = connection_of(operation, arguments);
+    const TessaryResult state = admit(operation, handle);
+    if (state == TESSARY_RESULT_INVALID_HANDLE) return {handle, state, true};
+    if (handle) write(handle->last_call, operation.name);
+    if (is_closed_session(operation, operation.carrier, arguments) || is_closed_session(operation, operation.other_session, arguments))
+        return {handle, TESSARY_RESULT_INVALID_HANDLE, true};
+    return {handle, state, false};
+}
+
+bool could_never_end(const Operation &operation, const Slot *arguments)
+{
+    if (!operation.subscription) return false;
+    for (std::size_t i = 0; i < operation.parameters.size(); ++i)
+        if (operation.parameters[i].kind == Item::Kind::callback && !arguments[i].as<void *>()) return true;
+    return !ticket_of(operation, arguments);
+}
+
+bool copies_inputs(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
+{
+    if (!handle || operation.unchecked || !operation.copy_inputs) return false;
+    tshx *const record = tessary_get_tshx(handle);
+    // A negative count can't be copied; the body refuses it.
+    return record && read(record->copy_nb_inputs) == 1 && !has_negative_count(operation, arguments);
+}
+
+// Hands the call to the core, which runs the non-blocking layer. Without a caller's ticket the result is the call's own.
+TessaryResult start(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, int32 call_id)
+{
+    char *copied = nullptr;
+    if (copies_inputs(operation, arguments, handle) && operation.copy_inputs(&copied, arguments) < 0)
+        return TESSARY_RESULT_GENERAL_FAILURE;
+    CoreBlock copy(copied);
+
+    // The core lends the waiting thread to a ticket whose ID is 0.
+    TessaryNBTicket local{operation.worker ? -1 : 0, nullptr};
+    TessaryNBTicket *const given = ticket_of(operation, arguments);
+    TessaryNBTicket *const ticket = given ? given : &local;
+    if (given && given->ID == 0) given->ID = -1; // zeroed by its owner in place of NB_zero
+
+    std::array<Slot, max_parameters> handed;
+    std::copy_n(arguments, operation.parameters.size(), handed.begin());
+    handed[operation.parameters.size() - 1] = Slot(ticket);
+    ArgumentBlock block = pack(operation, handed.data(), copy.get(), call_id);
+    if (!block) return TESSARY_RESULT_GENERAL_FAILURE;
+
+    TessaryServerHandle *const earlier = ticket->server_handle;
+    ticket->server_handle = handle;
+    const int32 implementation = operation.body == Operation::Body::remote ? 0 : 1;
+    const int32 started = trpc_nb_spawn2(ticket, operation.nonblocking, block.get(), implementation, operation.name,
+                                         handle ? read(handle->uid) : -1);
+    if (started != 0) {
+        ticket->server_handle = earlier; // another call may still run on it
+        return static_cast<TessaryResult>(started);
+    }
+    (void)block.release();
+    (void)copy.release();
+    if (given) return TESSARY_RESULT_OK;
+
+    TessaryResult result = TESSARY_RESULT_GENERAL_FAILURE;
+    nb_wait_check_progress_and_destroy(&local, nullptr, nullptr, &result);
+    return result;
+}
+
+CallTrace::Outputs outputs_after(const Operation &operation, const Slot &result)
+{
+    const bool succeeded = operation.returns != Operation::Returns::result || result.as<int32>() == TESSARY_RESULT_OK;
+    const bool there = operation.body != Operation::Body::remote || outputs_arrived;
+    return succeeded && there ? CallTrace::Outputs::set : CallTrace::Outputs::unset;
+}
+
+// What became of the outputs of the call that the non-blocking layer finished last on this thread. The public layer that
+// waited for it here may have to trace them.
+thread_local struct {
+    int32 call_id = 0;
+    CallTrace::Outputs outputs = CallTrace::Outputs::unset;
+} finished;
+
+} // namespace
+
+Slot public_layer(const Operation &operation, const Slot *arguments)
+{
+    const CallTrace trace(operation, CallTrace::Layer::outer, trpc_tessary_global_get_dumpfile());
+    trace.enter(arguments);
+    const Checked checked = check(operation, arguments);
+    if (checked.refused) return Slot(checked.state);
+    TessaryNBTicket *const ticket = ticket_of(operation, arguments);
+
+    TessaryResult result = checked.state;
+    if (result == TESSARY_RESULT_OK && could_never_end(operation, arguments)) result = TESSARY_RESULT_BAD_PARAM;
+    if (result == TESSARY_RESULT_OK) {
+        if (checked.handle && served_in_process(operation, arguments, checked.handle)) return run_in_process(operation, arguments);
+        result = start(operation, arguments, checked.handle, trace.call_id());
+    } else if (ticket) {
+        ticket->server_handle = nullptr;
+    }
+
+    auto outputs = CallTrace::Outputs::unset;
+    if (ticket)
+        outputs = CallTrace::Outputs::pending;
+    else if (finished.call_id == trace.call_id())
+        outputs = finished.outputs;
+    trace.exit(arguments, Slot(result), outputs);
+    return Slot(result);
+}
+
+Slot local_layer(const Operation &operation, const Slot *arguments)
+{
+    const CallTrace trace(operation, CallTrace::Layer::outer, trpc_tessary_global_get_dumpfile());
+    trace.enter(arguments);
+    const Checked checked = check(operation, arguments);
+    if (checked.refused) return Slot(checked.state);
+    const bool runs = checked.state == TESSARY_RESULT_OK;
+    const Slot result = runs ? operation.blocking(arguments) : Slot(checked.state);
+    trace.exit(arguments, result, runs ? outputs_after(operation, result) : CallTrace::Outputs::unset);
+    return result;
+}
+
+TessaryResult nonblocking_layer(const Operation &operation, void *block)
+{
+    Arguments call;
+    unpack(operation, ArgumentBlock(static_cast<char *>(block)), call);
+    Slot *const arguments = call.values.data();
+
+    TessaryServerHandle *const handle = connection_of(operation, arguments);
+    tshx *const record = handle && !operation.unchecked ? tessary_get_tshx(handle) : nullptr;
+    const CallTrace trace(operation, CallTrace::Layer::nonblocking,
+                          record ? record->dump_file : trpc_tessary_global_get_dumpfile(), call.call_id);
+    trace.enter(arguments);
+
+    void *rebuilt = nullptr;
+    Slot result(TESSARY_RESULT_GENERAL_FAILURE);
+    outputs_arrived = false;
+    if (!call.copy || operation.rebuild_inputs(&rebuilt, call.copy.get(), arguments) >= 0) result = operation.retry(arguments);
+    finished = {call.call_id, outputs_after(operation, result)};
+    trace.exit(arguments, result, finished.outputs);
+    trpc_client_trpc_sscanf_free_allocs(&rebuilt);
+    return operation.returns == Operation::Returns::nothing ? TESSARY_RESULT_OK : result.as<TessaryResult>();
+}
+
+} // namespace zorp10

@@ -1,0 +1,79 @@
+// The body of every remote operation: exactly one call through the core.
+#include "core/tag.h"
+#include "services/text_outputs.h"
+
+namespace zorp10 {
+namespace {
+
+// 0: the server has the call with another interface, and it isn't made. 1: the same. Anything else: not known.
+int32 pass_gate(const Operation &operation, TessaryServerHandle *handle)
+{
+    if (!operation.gate) return -1;
+    int32 answer = operation.fingerprint->load(std::memory_order_relaxed);
+    if (answer == -1) {
+        answer = trpc_client_fingerprint_lookup(handle, operation.call_fingerprint, operation.interface_fingerprint);
+        if (answer != -2) operation.fingerprint->store(answer, std::memory_order_relaxed); // else the next call asks again
+    }
+    return answer;
+}
+
+int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, const Wire &wire, bool confirmed,
+           CoreBlock &reply)
+{
+    if (has_negative_count(operation, arguments)) return ZORPCORE_BAD_COUNT;
+    char *encoded = nullptr;
+    const int32 length = operation.encode(wire, &encoded, arguments);
+    const CoreBlock request(encoded);
+    if (length < 0) return length;
+
+    tshx *const record = tessary_get_tshx(handle);
+    const char *const position = wire.out && wire.out->buffer ? wire.out->buffer + wire.out->offset : nullptr;
+    char *answer = nullptr;
+    const int32 code = trpc_call(wire.uid, operation.name, request.get(), length, position, &answer, wire.version,
+                                 operation.family->major, operation.family->minor, read(handle->timeout_seconds),
+                                 record ? read(record->idle_timeout_secs) : 0, operation.push ? 1 : 0,
+                                 confirmed ? "match" : operation.interface_fingerprint, ticket_of(operation, arguments), core_tag);
+    reply.reset(answer);
+    if (operation.once && code != ZORPCORE_NO_CONNECTION) BodyRun::note_request();
+    return code;
+}
+
+// A session that the call opens belongs to this connection, whatever the server says of the rest.
+void bind_new_sessions(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
+{
+    for (std::size_t i = 0; i < operation.parameters.size(); ++i) {
+        const Item &item = operation.parameters[i];
+        if (item.kind != Item::Kind::session_handle || item.way != Item::Way::out) continue;
+        if (auto *const session = arguments[i].as<TessarySessionHandle *>()) session->server_handle = handle;
+    }
+}
+
+} // namespace
+
+Slot remote_call(const Operation &operation, const Slot *arguments)
+{
+    outputs_arrived = false;
+    TessaryServerHandle *const handle = connection_of(operation, arguments);
+    if (!handle) return Slot(TESSARY_RESULT_INVALID_HANDLE);
+    const int32 uid = read(handle->uid);
+    const Wire wire{uid, read(handle->trpc_version), read(handle->encrypted), tessary_get_fish_state_out(uid),
+                    tessary_get_fish_state_in(uid)};
+    const int32 gate = pass_gate(operation, handle);
+    if (gate == 0) return Slot(TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE);
+    if (served_in_process(operation, arguments, handle)) return run_in_process(operation, arguments);
+
+    CoreBlock reply;
+    const int32 code = send(operation, arguments, handle, wire, gate == 1, reply);
+    if (code < 0) return Slot(tessary_client_trpc_map_return_codes(code, handle, operation.name));
+
+    bind_new_sessions(operation, arguments, handle);
+    int32 result = TESSARY_RESULT_OK;
+    if (reply) {
+        TextOutputs texts(operation, arguments);
+        outputs_arrived = operation.decode(wire, reply.get(), &result, texts.decoded()) >= 0;
+        if (outputs_arrived) texts.deliver();
+    }
+    return Slot(result);
+}
+
+} // namespace zorp10

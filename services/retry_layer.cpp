@@ -1,0 +1,77 @@
+// Repeats a body while its connection is being re-established.
+#include <array>
+#include <chrono>
+#include <thread>
+
+#include "services/call.h"
+
+namespace zorp10 {
+namespace {
+
+// The counts that go both ways: an attempt may have left its own answer there.
+class Counts {
+public:
+    Counts(const Operation &operation, const Slot *arguments)
+    {
+        for (std::size_t i = 0; i < operation.parameters.size(); ++i) {
+            const Item &item = operation.parameters[i];
+            if (item.kind == Item::Kind::int32_ && item.shape == Item::Shape::pointer && item.way == Item::Way::in_out &&
+                arguments[i].as<int32 *>())
+                kept_[size_++] = {arguments[i].as<int32 *>(), *arguments[i].as<int32 *>()};
+        }
+    }
+    void put_back() const
+    {
+        for (std::size_t i = 0; i < size_; ++i) *kept_[i].where = kept_[i].value;
+    }
+
+private:
+    struct Count {
+        int32 *where;
+        int32 value;
+    };
+    std::array<Count, max_parameters> kept_;
+    std::size_t size_ = 0;
+};
+
+bool is_kept_alive(TessaryServerHandle *handle)
+{
+    tshx *const record = tessary_get_tshx(handle);
+    return record && read(record->reconnect_ticket);
+}
+
+Slot attempt(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
+{
+    if (handle && !operation.unchecked)
+        if (const TessaryResult state = state_of(handle); state != TESSARY_RESULT_OK) return Slot(state);
+    return operation.blocking(arguments);
+}
+
+} // namespace
+
+Slot retry_layer(const Operation &operation, const Slot *arguments)
+{
+    BodyRun run;
+    TessaryServerHandle *const handle = connection_of(operation, arguments);
+    if (operation.carrier < 0 || operation.returns != Operation::Returns::result) return attempt(operation, arguments, handle);
+
+    const int64 begin = tessary_core_time(nullptr);
+    const Counts counts(operation, arguments);
+    TessaryNBTicket *const ticket = ticket_of(operation, arguments);
+    for (;;) {
+        const bool checked = handle && !operation.unchecked;
+        if (checked && read(handle->self) != handle) return Slot(TESSARY_RESULT_INVALID_HANDLE);
+        const int32 limit = checked ? read(handle->timeout_seconds) : 0;
+        bool waiting = checked && is_kept_alive(handle);
+
+        Slot result = attempt(operation, arguments, handle);
+        if (limit > 0 && tessary_core_time(nullptr) - begin > limit) waiting = false;
+        if (ticket && nb_is_canceled(ticket)) result = Slot(TESSARY_RESULT_CANCELED);
+        const bool repeatable = run.repeatable && !(operation.once && run.went_out);
+        if (result.as<TessaryResult>() != TESSARY_RESULT_CONNECTION_FAILED || !waiting || !repeatable) return result;
+        std::this_thread::sleep_for(std::chrono::seconds(2));
+        counts.put_back();
+    }
+}
+
+} // namespace zorp10

@@ -1,0 +1,24 @@
+// A server handle connected to the stand-in print server through the core alone: no login, no probes.
+#pragma once
+
+#include <stdexcept>
+#include <string>
+
+#include "printserver.h"
+#include "zorpcore.h"
+
+class Connected {
+public:
+    explicit Connected(const printserver::PrintServer &server, int32 version = 20);
+    ~Connected();
+    Connected(const Connected &) = delete;
+    Connected &operator=(const Connected &) = delete;
+
+    operator TessaryServerHandle *() { return &handle_; }
+    TessaryServerHandle *operator->() { return &handle_; }
+    tshx &record() { return *record_; }
+
+private:
+    TessaryServerHandle handle_{};
+    tshx *record_ = nullptr;
+};

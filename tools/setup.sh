@@ -1,0 +1,24 @@
+# Sourced by the commands beside the README: installs what the build needs, where it is missing.
+set -euo pipefail
+cd "$(dirname "${BASH_SOURCE[0]}")/.."
+
+packages=(cmake g++ libgmock-dev libgtest-dev libssl-dev ninja-build pkg-config)
+missing=()
+for package in "${packages[@]}"; do
+  dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
+done
+if ((${#missing[@]})); then
+  as_root=()
+  [ "$(id -u)" = 0 ] || as_root=(sudo)
+  "${as_root[@]}" apt-get update -q
+  "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -qy --no-install-recommends "${missing[@]}"
+fi
+
+# build FOLDER TARGETS... -- CMAKE-OPTIONS...
+build() {
+  local folder=$1 targets=() && shift
+  while (($#)) && [ "$1" != -- ]; do targets+=("$1") && shift; done
+  (($#)) && shift
+  cmake -S . -B "$folder" -G Ninja "$@" >/dev/null
+  cmake --build "$folder" ${targets[@]+--target "${targets[@]}"}
+}

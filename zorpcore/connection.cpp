@@ -1,0 +1,558 @@
+#include "connection.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+
+#include <netinet/in.h>
+#include <poll.h>
+
+#include "caretaker.h"
+#include "events.h"
+#include "handles.h"
+
+namespace zorpcore {
+
+using protocol::Header;
+using protocol::Kind;
+
+namespace {
+
+constexpr Refusal general_failure{0};
+constexpr Refusal version_not_agreed{-28};
+constexpr Refusal no_connection{ZORPCORE_NO_CONNECTION};
+
+constexpr std::size_t small_message = 16 << 10; // worth a copy to spare a system call
+constexpr std::size_t much_left = 256 << 10;    // small messages wait, too, when so much is left to the writing thread
+constexpr int rounds = 4;                       // of others' messages that a caller writes before it looks after its own
+
+// Never destroyed: threads may still call while the process exits.
+struct Register {
+    std::mutex lock;
+    std::unordered_map<std::int32_t, std::shared_ptr<Connection>> connections;
+    std::int32_t last_number = 0;
+};
+Register &all()
+{
+    static Register *const all = new Register;
+    return *all;
+}
+
+std::size_t total(std::span<const View> parts)
+{
+    std::size_t size = 0;
+    for (const View part : parts) size += part.size();
+    return size;
+}
+
+void drop_front(std::span<View> parts, std::size_t size)
+{
+    for (View &part : parts) {
+        const std::size_t gone = std::min(size, part.size());
+        part = part.subspan(gone);
+        size -= gone;
+    }
+}
+
+void wait(std::condition_variable &condition, std::unique_lock<std::mutex> &lock, Clock::time_point until)
+{
+    if (until == never)
+        condition.wait(lock);
+    else
+        condition.wait_until(lock, until);
+}
+
+bool same_host(const sockaddr_storage &one, const sockaddr_storage &other)
+{
+    if (one.ss_family != other.ss_family) return false;
+    if (one.ss_family == AF_INET) {
+        const auto &a = reinterpret_cast<const sockaddr_in &>(one).sin_addr;
+        const auto &b = reinterpret_cast<const sockaddr_in &>(other).sin_addr;
+        return std::memcmp(&a, &b, sizeof a) == 0;
+    }
+    const auto &a = reinterpret_cast<const sockaddr_in6 &>(one).sin6_addr;
+    const auto &b = reinterpret_cast<const sockaddr_in6 &>(other).sin6_addr;
+    return std::memcmp(&a, &b, sizeof a) == 0;
+}
+
+std::shared_ptr<Connection::Peer> describe_peer(int socket, const CipherPair &ciphers)
+{
+    const auto peer = std::make_shared<Connection::Peer>();
+    peer->out.cipher = ciphers.out;
+    peer->in.cipher = ciphers.in;
+    sockaddr_storage own{};
+    socklen_t own_size = sizeof own;
+    peer->address_size = sizeof peer->address;
+    if (getpeername(socket, reinterpret_cast<sockaddr *>(&peer->address), &peer->address_size) != 0 ||
+        getsockname(socket, reinterpret_cast<sockaddr *>(&own), &own_size) != 0)
+        throw no_connection;
+    peer->on_this_host = same_host(peer->address, own);
+    return peer;
+}
+
+} // namespace
+
+Clock::time_point Patience::end(Clock::time_point heard) const
+{
+    return idle_seconds < 1 ? until : std::min(until, std::max(since, heard) + std::chrono::seconds(idle_seconds));
+}
+
+std::int32_t Patience::over(Clock::time_point heard) const
+{
+    if (watch && watch->cancelled()) return ZORPCORE_CANCELLED;
+    const auto end = this->end(heard);
+    return end != never && end <= Clock::now() ? ZORPCORE_NO_REPLY : 0;
+}
+
+// A call that waits for its reply.
+struct Connection::Caller {
+    std::condition_variable turn; // the reply is there, or this thread is to read
+    bool asleep = false;
+    bool answered = false;
+    std::int32_t code = 0;
+    HeapBlock reply;
+
+    void answer(std::int32_t with)
+    {
+        answered = true;
+        code = with;
+        turn.notify_one();
+    }
+};
+
+// A frame on its way out. The body stays where it is.
+struct Connection::Message {
+    template <class Content>
+    Message(Kind kind, const Content &content, View body = {}) : kind(kind), head(Header::size), body(body)
+    {
+        Writer to(head);
+        content.write(to);
+        set_call(0);
+    }
+
+    std::size_t size() const { return head.size() + body.size(); }
+    bool too_long() const { return size() - Header::size > protocol::max_payload; }
+    void set_call(std::uint32_t number)
+    {
+        Header{static_cast<std::uint32_t>(size() - Header::size), kind, number}.write(head.data());
+    }
+
+    const Kind kind;
+    Bytes head;
+    const View body;
+    bool begun = false; // some of it may have gone out
+};
+
+// --- Set-up and end
+
+std::shared_ptr<Connection> Connection::open(const std::string &host, std::int32_t port, bool tls, std::int32_t &version,
+                                             Clock::time_point until)
+{
+    auto connection = std::make_shared<Connection>(host, port, tls, version, until);
+    {
+        const std::lock_guard lock(all().lock);
+        if (all().last_number == std::numeric_limits<std::int32_t>::max()) throw general_failure;
+        connection->number_ = ++all().last_number;
+        all().connections.emplace(connection->number_, connection);
+    }
+    try {
+        connection->receive(); // what came with the welcome
+        Caretaker::get().adopt(connection->number_, connection->stream_.socket());
+    } catch (...) {
+        close(connection->number_);
+        throw;
+    }
+    return connection;
+}
+
+Connection::Connection(const std::string &host, std::int32_t port, bool tls, std::int32_t &version, Clock::time_point until)
+    : stream_(host, port, tls, until)
+{
+    const KeyExchange exchange;
+    const Frame frame = shake_hands({.version = version, .key = exchange.public_key()}, until);
+    const auto welcome = protocol::Welcome::read(frame.view());
+    if (frame.kind != Kind::welcome || !welcome) throw no_connection;
+    // Who leaves the choice to the server can't fail to agree with it.
+    if (welcome->code == version_not_agreed.code && version < 1) throw no_connection;
+    if (welcome->code != 0) throw Refusal{std::min(welcome->code, 0)};
+    if (version > 0 ? welcome->version != version : welcome->version < 1 || welcome->version > protocol::newest_version)
+        throw version_not_agreed;
+
+    const auto ciphers = exchange.agree(welcome->key, KeyExchange::Side::client);
+    if (!ciphers) throw general_failure;
+    version = welcome->version;
+    event_channel_ = welcome->con_handle;
+    peer_ = describe_peer(stream_.socket(), *ciphers);
+}
+
+Frame Connection::shake_hands(const protocol::Hello &hello, Clock::time_point until)
+{
+    Lock lock(lock_);
+    Message message(Kind::hello, hello);
+    if (send(lock, message, {.until = until}, false) != 0) throw no_connection;
+    try {
+        for (;;) {
+            if (auto frame = frames_.next()) return std::move(*frame);
+            if (!stream_.holds_more() && !stream_.wait(POLLIN, until)) throw no_connection;
+            const auto size = stream_.read(frames_.room());
+            if (!size) throw no_connection;
+            frames_.arrived(*size);
+        }
+    } catch (const BadFrame &) {
+        throw no_connection;
+    }
+}
+
+std::shared_ptr<Connection> Connection::find(std::int32_t number)
+{
+    // A thread mostly works with the same one.
+    thread_local std::weak_ptr<Connection> latest;
+    auto connection = latest.lock();
+    if (!connection || connection->number_ != number) {
+        const std::lock_guard lock(all().lock);
+        const auto found = all().connections.find(number);
+        if (found == all().connections.end()) return nullptr;
+        latest = connection = found->second;
+    }
+    return connection->closed_ ? nullptr : connection;
+}
+
+void Connection::close(std::int32_t number)
+{
+    std::shared_ptr<Connection> connection;
+    {
+        const std::lock_guard lock(all().lock);
+        auto node = all().connections.extract(number);
+        if (!node) return;
+        connection = std::move(node.mapped());
+    }
+    connection->closed_ = true;
+    connection->lose("it was closed");
+}
+
+bool Connection::lost() const
+{
+    const std::lock_guard lock(lock_);
+    return lost_;
+}
+
+void Connection::lose(const char *reason)
+{
+    {
+        const std::lock_guard lock(lock_);
+        if (std::exchange(lost_, true)) return;
+        for (const auto &[number, caller] : callers_) {
+            if (caller) caller->answer(ZORPCORE_CONNECTION_LOST);
+        }
+        callers_.clear();
+        turn_to_write_.notify_all();
+        status_came_.notify_all();
+    }
+    stream_.cut();
+    if (number_ == 0) return; // still being set up
+    if (trpc_tessary_global_get_debug_bitmask() & 1) tessary_trace1(__FILE__, __LINE__, "connection %d ends: %s\n", number_, reason);
+    if (!closed_) signal_break(number_);
+}
+
+// --- Calls
+
+std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, HeapBlock &reply)
+{
+    Caller caller;
+    const TicketWatch watch(limits.ticket, [&] { wake(&caller); });
+    const Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
+    Bytes sealed;
+    if (call.fingerprint.empty() && !call.request.empty()) sealed = peer_->out.cipher->seal(call.request);
+    Message message(Kind::call, call, sealed.empty() ? call.request : View(sealed));
+    if (message.too_long()) return ZORPCORE_MALFORMED;
+
+    Lock lock(lock_);
+    if (lost_) return ZORPCORE_NO_CONNECTION;
+    std::uint32_t number = 0;
+    do {
+        number = ++last_call_;
+    } while (number == 0 || !callers_.try_emplace(number, &caller).second);
+    message.set_call(number);
+
+    std::int32_t code = send(lock, message, patience, true);
+    if (code == 0) code = wait_for_reply(lock, caller, patience);
+    if (!caller.answered && message.begun) callers_[number] = nullptr;
+    if (!caller.answered && !message.begun) callers_.erase(number);
+    pass_on_reading();
+    reply = std::move(caller.reply);
+    return code;
+}
+
+std::int32_t Connection::push(const protocol::Call &call, const Limits &limits)
+{
+    const TicketWatch watch(limits.ticket, [&] { wake(nullptr); });
+    const Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
+    Message message(Kind::call, call, call.request);
+    if (message.too_long()) return ZORPCORE_MALFORMED;
+    Lock lock(lock_);
+    return send(lock, message, patience, false);
+}
+
+std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patience &patience)
+{
+    while (!caller.answered) {
+        if (const std::int32_t code = patience.over(heard_)) return code;
+        if (!reading_) {
+            read(lock, patience);
+        } else {
+            caller.asleep = true;
+            wait(caller.turn, lock, patience.end(heard_));
+            caller.asleep = false;
+        }
+    }
+    return caller.code;
+}
+
+// From any thread: its call is cancelled.
+void Connection::wake(Caller *caller)
+{
+    const std::lock_guard lock(lock_);
+    if (caller) caller->turn.notify_one();
+    turn_to_write_.notify_all();
+    reader_alarm_.ring();
+    writer_alarm_.ring();
+}
+
+// --- Writing
+
+// Sends the message, or leaves it to whoever is writing already.
+std::int32_t Connection::send(Lock &lock, Message &message, const Patience &patience, bool may_leave)
+{
+    if (may_leave && writing_ && message.size() <= small_message && out_.size() < much_left) {
+        Writer to(out_);
+        to.raw(message.head);
+        to.raw(message.body);
+        message.begun = true;
+        return 0;
+    }
+    while (writing_ && !lost_) {
+        if (const std::int32_t code = patience.over(heard_)) return code;
+        wait(turn_to_write_, lock, patience.end(heard_));
+    }
+    if (lost_) return ZORPCORE_NO_CONNECTION;
+
+    writing_ = true;
+    const std::int32_t code = flush(lock, &message, patience);
+    for (int round = 0; round < rounds && code == 0 && !out_.empty(); ++round) flush(lock, nullptr, patience);
+    writing_ = false;
+    turn_to_write_.notify_one();
+    if (behind()) watch();
+    return code == ZORPCORE_CONNECTION_LOST && !message.begun ? ZORPCORE_NO_CONNECTION : code;
+}
+
+// Writes what is left from earlier and then the message. What is begun and not done when patience ends is left in its turn.
+std::int32_t Connection::flush(Lock &lock, Message *message, const Patience &patience)
+{
+    along_.clear();
+    along_.swap(out_);
+    lock.unlock();
+
+    std::array<View, 4> parts{unsent_, along_};
+    if (message) parts = {unsent_, along_, message->head, message->body};
+    std::int32_t code = write(parts, patience);
+    try {
+        if (message) {
+            message->begun = total(std::span(parts).subspan(2)) < message->size();
+            if (!message->begun) parts[2] = parts[3] = {};
+        }
+        Bytes rest;
+        for (const View part : parts) rest.insert(rest.end(), part.begin(), part.end());
+        unsent_ = std::move(rest);
+    } catch (const std::bad_alloc &) {
+        lose("there is no memory for the rest of a request");
+        code = ZORPCORE_CONNECTION_LOST;
+    }
+    lock.lock();
+    return code;
+}
+
+std::int32_t Connection::write(std::span<View> parts, const Patience &patience)
+{
+    for (;;) {
+        const auto size = stream_.write(parts);
+        if (!size) {
+            lose("it takes no more");
+            return ZORPCORE_CONNECTION_LOST;
+        }
+        drop_front(parts, *size);
+        if (total(parts) == 0 && !stream_.unsent()) return 0;
+        if (*size > 0) {
+            heard_ = Clock::now(); // whoever takes what we send is alive
+            continue;
+        }
+        if (const std::int32_t code = patience.over(heard_)) return code;
+        stream_.wait(POLLOUT, patience.end(heard_), &writer_alarm_);
+    }
+}
+
+// Something has to go out, and nobody is about it.
+bool Connection::behind() const { return !writing_ && !lost_ && (!out_.empty() || !unsent_.empty() || stream_.unsent()); }
+
+// --- Reading
+
+void Connection::read(Lock &lock, const Patience &patience)
+{
+    reading_ = true;
+    lock.unlock();
+    if (stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_)) receive();
+    lock.lock();
+    reading_ = false;
+}
+
+void Connection::pass_on_reading()
+{
+    if (reading_) return;
+    const auto next = std::ranges::find_if(callers_, [](const auto &caller) { return caller.second && caller.second->asleep; });
+    if (next != callers_.end()) {
+        next->second->turn.notify_one();
+    } else if (std::exchange(caretaker_waits_, false)) {
+        watch();
+    }
+}
+
+void Connection::receive()
+{
+    try {
+        do {
+            const auto size = stream_.read(frames_.room());
+            if (!size) return lose("the server ended it");
+            frames_.arrived(*size);
+            take_frames();
+            if (*size == 0) return;
+        } while (stream_.holds_more());
+    } catch (const std::exception &fault) {
+        lose(fault.what());
+    }
+}
+
+void Connection::take_frames()
+{
+    heard_ = Clock::now();
+    Lock lock(lock_);
+    while (auto frame = frames_.next()) {
+        switch (frame->kind) {
+        case Kind::reply: take_reply(*frame); break;
+        case Kind::alive: break;
+        case Kind::event: take_event(*frame); break;
+        case Kind::status:
+            if (frame->size != sizeof(std::int32_t)) throw BadFrame("a status of the wrong size");
+            status_ = load<std::int32_t>(frame->body.get());
+            status_came_.notify_all();
+            break;
+        default: throw BadFrame("a frame that no server sends");
+        }
+    }
+}
+
+void Connection::take_reply(Frame &frame)
+{
+    const auto found = callers_.find(frame.call);
+    if (found == callers_.end()) throw BadFrame("a reply to no call");
+    Caller *const caller = found->second;
+    callers_.erase(found);
+    if (!caller) return;
+    if (frame.code < 0 || !frame.body) return caller->answer(frame.code);
+
+    // A body begins with the length of the rest.
+    const std::size_t length_size = sizeof(std::uint32_t);
+    if (frame.size < length_size || load<std::uint32_t>(frame.body.get()) != frame.size - length_size)
+        return caller->answer(ZORPCORE_MALFORMED);
+    caller->reply = std::move(frame.body);
+    caller->answer(frame.code);
+}
+
+// --- Events and status
+
+void Connection::take_event(Frame &frame)
+{
+    if (untaken_ >= protocol::event_window) throw BadFrame("an event beyond the window");
+    const auto event = protocol::Event::read(frame.view());
+    if (!event) throw BadFrame("a malformed event");
+    untaken_ += frame.size;
+    EventChannel::deliver({number_, *event, std::move(frame.body), frame.size});
+}
+
+void Connection::events_taken(std::size_t bytes)
+{
+    struct Window {
+        std::uint32_t bytes;
+        void write(Writer &to) const { to.number(bytes); }
+    };
+    Lock lock(lock_);
+    taken_ += bytes;
+    if (taken_ < protocol::event_window / 4) return;
+    untaken_ -= taken_;
+    Message message(Kind::window, Window{static_cast<std::uint32_t>(std::exchange(taken_, 0))});
+    send(lock, message, {}, true);
+}
+
+std::int32_t Connection::report(std::int32_t channel, const protocol::Event &event)
+{
+    struct Report {
+        std::int32_t channel;
+        protocol::Event event;
+        void write(Writer &to) const
+        {
+            to.number(channel);
+            event.write(to);
+        }
+    };
+    protocol::Event head = event;
+    head.data = {};
+    Message message(Kind::report, Report{channel, head}, event.data);
+    if (message.too_long()) return ZORPCORE_MALFORMED;
+    Lock lock(lock_);
+    return send(lock, message, {}, true);
+}
+
+std::optional<std::int32_t> Connection::wait_for_status(Clock::time_point until)
+{
+    Lock lock(lock_);
+    while (!status_ && !lost_ && Clock::now() < until) wait(status_came_, lock, until);
+    return status_;
+}
+
+std::int32_t Connection::status() const
+{
+    const std::lock_guard lock(lock_);
+    return status_.value_or(0);
+}
+
+// --- For the caretaker
+
+void Connection::watch() { Caretaker::get().watch(number_, stream_.socket(), behind()); }
+
+bool Connection::tend()
+{
+    const Patience none{.until = Clock::now()};
+    Lock lock(lock_);
+    if (lost_) return true;
+    if (behind()) {
+        writing_ = true;
+        flush(lock, nullptr, none);
+        writing_ = false;
+        turn_to_write_.notify_one();
+    }
+    if (reading_) return false;
+    read(lock, none);
+    pass_on_reading();
+    if (!lost_) watch();
+    return true;
+}
+
+void Connection::watch_again()
+{
+    const std::lock_guard lock(lock_);
+    if (lost_) return;
+    if (reading_)
+        caretaker_waits_ = true;
+    else
+        watch();
+}
+
+} // namespace zorpcore

@@ -1,0 +1,136 @@
+// A connection to a server, over which any number of threads call at once.
+//
+// No call needs a second thread. Whoever calls writes the request and then reads the connection until the reply is there,
+// handing on whatever else arrives. While one reads the others sleep; when it leaves, it wakes one of them to go on. In the
+// same way whoever writes takes along the small requests that others left meanwhile. While no call is waiting, the caretaker
+// reads.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+#include <unordered_map>
+
+#include <sys/socket.h>
+
+#include "cipher_state.h"
+#include "frames.h"
+#include "stream.h"
+#include "tickets.h"
+
+namespace zorpcore {
+
+// How long a thread waits for the server: in all, while the server is silent, and until its call is cancelled.
+struct Patience {
+    Clock::time_point until = never;
+    std::int32_t idle_seconds = 0; // below 1: any time
+    const TicketWatch *watch = nullptr;
+    Clock::time_point since = Clock::now();
+
+    Clock::time_point end(Clock::time_point heard) const;
+    std::int32_t over(Clock::time_point heard) const; // 0, or the code for giving up
+};
+
+class Connection {
+public:
+    // What is known of the server. It stays valid for a thread that works with it, though another ends the connection.
+    struct Peer {
+        CipherState out;
+        CipherState in;
+        sockaddr_storage address{};
+        socklen_t address_size = 0;
+        bool on_this_host = false;
+        std::mutex lock;
+        std::unordered_map<std::string, std::string> fingerprints; // each call's and, with it, its interface's
+    };
+
+    // Throws a Refusal. The agreed version is written back.
+    static std::shared_ptr<Connection> open(const std::string &host, std::int32_t port, bool tls, std::int32_t &version,
+                                            Clock::time_point until);
+    static std::shared_ptr<Connection> find(std::int32_t number); // NULL: none, or none any more
+    static void close(std::int32_t number);
+
+    Connection(const std::string &host, std::int32_t port, bool tls, std::int32_t &version, Clock::time_point until);
+
+    std::int32_t number() const { return number_; }
+    std::int32_t event_channel() const { return event_channel_; } // the server's number for it; negative: none
+    const std::shared_ptr<Peer> &peer() const { return peer_; }
+    bool lost() const;
+
+    // All give 0 or more, or a failure code of the core.
+    struct Limits {
+        std::int32_t total_seconds = 0; // below 1: none
+        std::int32_t idle_seconds = 0;
+        const TessaryNBTicket *ticket = nullptr;
+    };
+    std::int32_t call(const protocol::Call &call, const Limits &limits, HeapBlock &reply);
+    std::int32_t push(const protocol::Call &call, const Limits &limits); // one way
+    std::int32_t report(std::int32_t channel, const protocol::Event &event);
+
+    void events_taken(std::size_t bytes); // their callbacks are done with them
+    std::optional<std::int32_t> wait_for_status(Clock::time_point until);
+    std::int32_t status() const; // non-zero: the server sleeps
+
+    // For the caretaker. Both leave the connection watched, unless a call is reading it.
+    bool tend(); // false: come back later, a call is reading
+    void watch_again();
+
+private:
+    using Lock = std::unique_lock<std::mutex>;
+    struct Caller;
+    struct Message;
+
+    Frame shake_hands(const protocol::Hello &hello, Clock::time_point until);
+
+    // With the lock held, which they release while they work.
+    std::int32_t send(Lock &lock, Message &message, const Patience &patience, bool may_leave);
+    std::int32_t flush(Lock &lock, Message *message, const Patience &patience);
+    std::int32_t wait_for_reply(Lock &lock, Caller &caller, const Patience &patience);
+    void read(Lock &lock, const Patience &patience);
+
+    // With the lock held.
+    bool behind() const;
+    void take_reply(Frame &frame);
+    void take_event(Frame &frame);
+    void pass_on_reading();
+    void watch();
+
+    // Without it.
+    std::int32_t write(std::span<View> parts, const Patience &patience);
+    void receive();
+    void take_frames();
+    void wake(Caller *caller);
+    void lose(const char *reason);
+
+    std::int32_t number_ = 0;
+    std::int32_t event_channel_ = -1;
+    std::shared_ptr<Peer> peer_;
+    Stream stream_;
+    std::atomic<bool> closed_ = false;
+    std::atomic<Clock::time_point> heard_ = Clock::now(); // the server's last sign of life
+
+    // The reading thread's.
+    FrameReader frames_;
+    const Alarm reader_alarm_;
+
+    // The writing thread's.
+    Bytes unsent_; // given up in the middle: has to go out before anything else
+    Bytes along_;  // what others left, taken along
+    const Alarm writer_alarm_;
+
+    mutable std::mutex lock_; // for everything below
+    bool lost_ = false;
+    std::uint32_t last_call_ = 0;
+    std::unordered_map<std::uint32_t, Caller *> callers_; // NULL: gave up, and its reply will be dropped
+    bool reading_ = false;
+    bool caretaker_waits_ = false; // until no call is reading
+    bool writing_ = false;
+    std::condition_variable turn_to_write_;
+    Bytes out_; // left to whoever writes next
+
+    std::size_t untaken_ = 0; // bytes of events that the server believes to be on their way
+    std::size_t taken_ = 0;   // those of them that it has yet to hear of
+    std::optional<std::int32_t> status_;
+    std::condition_variable status_came_;
+};
+
+} // namespace zorpcore

@@ -1,0 +1,203 @@
+#include "events.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+#include <unordered_map>
+
+#include "connection.h"
+
+namespace zorpcore {
+
+static_assert(sizeof(zorpcore_report) == 56 && offsetof(zorpcore_report, code) == 4 && offsetof(zorpcore_report, index) == 16 &&
+              offsetof(zorpcore_report, data) == 40 && offsetof(zorpcore_report, data_length) == 48);
+static_assert(offsetof(zorpcore_event, code) == 8 && offsetof(zorpcore_event, index) == 20 &&
+              offsetof(zorpcore_event, data) == 48 && offsetof(zorpcore_event, data_length) == 56);
+
+namespace {
+
+constexpr std::int32_t interest_seconds = 128; // for the server to take note of one
+
+// Never destroyed: event threads run on while the process exits.
+struct Channels {
+    std::mutex lock;
+    std::unordered_map<std::int32_t, std::shared_ptr<EventChannel>> by_connection;
+};
+Channels &all()
+{
+    static Channels *const all = new Channels;
+    return *all;
+}
+
+// A callback works with what belongs to the application, which goes away when the process exits.
+std::atomic<bool> exiting = false;
+
+std::int32_t tell_server(std::int32_t connection_number, std::int32_t code, bool wanted)
+{
+    const auto connection = Connection::find(connection_number);
+    if (!connection) return ZORPCORE_NO_CONNECTION;
+    const std::string request = std::to_string(code) + (wanted ? " 1" : " 0");
+    HeapBlock reply;
+    protocol::Call call;
+    call.name = protocol::interest_call;
+    call.request = request;
+    return connection->call(call, {interest_seconds, 0, nullptr}, reply);
+}
+
+} // namespace
+
+std::shared_ptr<EventChannel> EventChannel::find(std::int32_t connection)
+{
+    const std::lock_guard lock(all().lock);
+    const auto found = all().by_connection.find(connection);
+    return found == all().by_connection.end() ? nullptr : found->second;
+}
+
+void EventChannel::adopt(std::int32_t connection)
+{
+    {
+        const std::lock_guard lock(all().lock);
+        all().by_connection.emplace(connection, shared_from_this());
+    }
+    const std::lock_guard lock(interests_lock_);
+    connection_ = connection;
+    for (const auto &[code, count] : interests_) tell_server(connection, code, true);
+}
+
+void EventChannel::end()
+{
+    {
+        const std::lock_guard lock(all().lock);
+        std::erase_if(all().by_connection, [this](const auto &entry) { return entry.second.get() == this; });
+    }
+    std::unique_lock lock(lock_);
+    ended_ = true;
+    callbacks_.clear();
+    events_.clear();
+    came_.notify_all();
+    returned_.wait(lock, [this] { return !running_ || on_event_thread(); });
+}
+
+std::int32_t EventChannel::add_interest(std::int32_t code)
+{
+    const std::lock_guard lock(interests_lock_);
+    return ++interests_[code] == 1 ? tell_server(connection_, code, true) : 0;
+}
+
+std::int32_t EventChannel::drop_interest(std::int32_t code)
+{
+    const std::lock_guard lock(interests_lock_);
+    const auto interest = interests_.find(code);
+    if (interest == interests_.end() || --interest->second > 0) return 0;
+    interests_.erase(interest);
+    return tell_server(connection_, code, false);
+}
+
+void EventChannel::add(Callback callback)
+{
+    const std::lock_guard lock(lock_);
+    if (std::ranges::find(callbacks_, callback) == callbacks_.end()) callbacks_.push_back(callback);
+}
+
+void EventChannel::remove(Callback callback)
+{
+    std::unique_lock lock(lock_);
+    std::erase(callbacks_, callback);
+    returned_.wait(lock, [&] { return running_ != callback || on_event_thread(); });
+}
+
+void EventChannel::deliver(Pushed event)
+{
+    const auto channel = find(event.connection);
+    if (!channel) return; // nobody asked for it
+    const std::lock_guard lock(channel->lock_);
+    if (channel->ended_) return;
+    channel->events_.push_back(std::move(event));
+    channel->came_.notify_one();
+    if (channel->thread_ != std::thread::id()) return;
+    static const int at_exit = std::atexit([] { exiting = true; });
+    static_cast<void>(at_exit);
+    std::thread thread([channel] { channel->work(); });
+    channel->thread_ = thread.get_id();
+    thread.detach();
+}
+
+void EventChannel::work()
+{
+    std::unique_lock lock(lock_);
+    for (;;) {
+        came_.wait(lock, [this] { return ended_ || !events_.empty(); });
+        if (ended_) return;
+        const Pushed pushed = std::move(events_.front());
+        events_.pop_front();
+        const std::vector<Callback> callbacks = callbacks_;
+        for (const Callback &callback : callbacks) {
+            // An earlier one may have removed it.
+            if (exiting || std::ranges::find(callbacks_, callback) == callbacks_.end()) continue;
+            running_ = callback;
+            lock.unlock();
+            call_back(callback, pushed);
+            lock.lock();
+            running_.reset();
+            returned_.notify_all();
+        }
+        lock.unlock();
+        if (const auto connection = Connection::find(pushed.connection)) connection->events_taken(pushed.size);
+        lock.lock();
+    }
+}
+
+void EventChannel::call_back(const Callback &callback, const Pushed &pushed)
+{
+    const protocol::Event &from = pushed.event;
+    zorpcore_event event{};
+    event.connection = pushed.connection;
+    event.code = from.code;
+    event.sub_state = from.sub_state;
+    event.value = from.value;
+    event.index = from.index;
+    if (from.has_data) {
+        event.data = const_cast<char *>(from.data.data());
+        event.data_length = static_cast<int32>(from.data.size());
+    }
+    callback.function(&event, callback.state);
+}
+
+} // namespace zorpcore
+
+using namespace zorpcore;
+
+int32 trpc_get_con_handle(int32 uid)
+{
+    const auto channel = EventChannel::find(uid);
+    const auto connection = Connection::find(channel ? channel->connection() : uid);
+    return connection ? connection->event_channel() : ZORPCORE_NO_CONNECTION;
+}
+
+int32 con_set_interest(TessaryServerHandle *, int32 uid, int32 code, int32, int32, int32)
+{
+    const auto channel = EventChannel::find(uid);
+    return channel ? channel->add_interest(code) : ZORPCORE_NO_CONNECTION;
+}
+
+int32 con_unset_interest(TessaryServerHandle *, int32 uid, int32 code, int32, int32, int32)
+{
+    const auto channel = EventChannel::find(uid);
+    return channel ? channel->drop_interest(code) : ZORPCORE_NO_CONNECTION;
+}
+
+int32 con_add_callback(int32 uid, zorpcore_event_callback callback, void *state)
+{
+    const auto channel = EventChannel::find(uid);
+    if (!channel || !callback) return ZORPCORE_NO_CONNECTION;
+    channel->add({callback, state});
+    return 0;
+}
+
+int32 con_delete_callback(int32 uid, zorpcore_event_callback callback, void *state)
+{
+    const auto channel = EventChannel::find(uid);
+    if (!channel) return ZORPCORE_NO_CONNECTION;
+    channel->remove({callback, state});
+    return 0;
+}

@@ -1,0 +1,65 @@
+// The events that a server pushes to one handle: which classes are wanted, who is called back, and the thread that does it.
+// All this outlives a broken connection, so that it goes on when the handle gets another.
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "frames.h"
+
+namespace zorpcore {
+
+class EventChannel : public std::enable_shared_from_this<EventChannel> {
+public:
+    struct Pushed {
+        std::int32_t connection;
+        protocol::Event event;
+        HeapBlock body; // that the event's data lie in
+        std::size_t size;
+    };
+    struct Callback {
+        zorpcore_event_callback function;
+        void *state;
+        bool operator==(const Callback &) const = default;
+    };
+
+    // Any connection that the handle has had finds its channel.
+    static std::shared_ptr<EventChannel> find(std::int32_t connection);
+    static void deliver(Pushed event);
+
+    void adopt(std::int32_t connection); // tells its server of every interest
+    void end();                          // no callback runs any more, except one that is calling this
+
+    std::int32_t connection() const { return connection_; } // the latest
+    std::int32_t add_interest(std::int32_t code);
+    std::int32_t drop_interest(std::int32_t code);
+    void add(Callback callback);
+    void remove(Callback callback);
+
+private:
+    void work();
+    void call_back(const Callback &callback, const Pushed &pushed);
+    bool on_event_thread() const { return std::this_thread::get_id() == thread_; }
+
+    std::atomic<std::int32_t> connection_ = 0;
+
+    // Held while the server is told, so that it hears of changes in their order.
+    std::mutex interests_lock_;
+    std::map<std::int32_t, int> interests_;
+
+    std::mutex lock_; // for everything below
+    std::vector<Callback> callbacks_;
+    std::deque<Pushed> events_;
+    std::condition_variable came_;
+    std::thread::id thread_; // none until the first event
+    bool ended_ = false;
+    std::optional<Callback> running_;
+    std::condition_variable returned_;
+};
+
+} // namespace zorpcore

@@ -1,0 +1,207 @@
+#include "handles.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <unordered_map>
+
+#include "connection.h"
+#include "events.h"
+
+namespace zorpcore {
+
+namespace {
+
+constexpr char link_tag[] = {'t', 's', 'h', 'x'};
+constexpr char no_link_tag[] = {'!', '!', '!', '!'};
+constexpr std::uintptr_t link_boundary = 32;
+
+struct Binding {
+    std::int32_t connection = 0; // 0: between two of them
+    tshx *record = nullptr;
+    std::shared_ptr<EventChannel> events;
+    std::vector<TessaryServerHandle *> copies; // they follow the handle to its next connection
+};
+
+// Never destroyed: connections may break while the process exits.
+struct Bindings {
+    std::mutex lock;
+    std::unordered_map<const TessaryServerHandle *, Binding> by_handle;
+};
+Bindings &all()
+{
+    static Bindings *const all = new Bindings;
+    return *all;
+}
+
+// Other threads use the handle's plain fields at the same time.
+template <class Field>
+Field read(Field &field)
+{
+    return std::atomic_ref(field).load(std::memory_order_relaxed);
+}
+template <class Field>
+void write(Field &field, Field value)
+{
+    std::atomic_ref(field).store(value, std::memory_order_relaxed);
+}
+
+// Without a link: the record goes when its handle is disconnected, which may be before the copy does.
+char *copy_host(const char *host)
+{
+    if (!host) return nullptr;
+    const std::size_t size = std::strlen(host) + 1;
+    auto *const copy = static_cast<char *>(tessary_core_malloc(static_cast<int32>(size + sizeof no_link_tag)));
+    if (!copy) return nullptr;
+    std::memcpy(copy, host, size);
+    std::memcpy(copy + size, no_link_tag, sizeof no_link_tag);
+    return copy;
+}
+
+std::shared_ptr<Connection> connection_of(TessaryServerHandle *handle)
+{
+    return handle ? Connection::find(read(handle->uid)) : nullptr;
+}
+
+} // namespace
+
+void signal_break(std::int32_t connection)
+{
+    const std::lock_guard lock(all().lock);
+    for (const auto &[handle, binding] : all().by_handle)
+        if (binding.connection == connection && binding.record && binding.record->fbsignal)
+            osa_mutex_give(binding.record->fbsignal);
+}
+
+} // namespace zorpcore
+
+using namespace zorpcore;
+
+// The host text, its NUL, four characters that tell whether a link follows, and on the next boundary the link.
+tshx *tessary_get_tshx(TessaryServerHandle *handle)
+{
+    char *const host = handle ? read(handle->hostname) : nullptr;
+    if (!host) return nullptr;
+    char *after = host + std::strlen(host) + 1;
+    for (const char letter : link_tag)
+        if (std::atomic_ref(*after++).load(std::memory_order_acquire) != letter) return nullptr;
+    const auto address = reinterpret_cast<std::uintptr_t>(after);
+    after += (link_boundary - address % link_boundary) % link_boundary;
+    return std::atomic_ref(*reinterpret_cast<tshx **>(after)).load(std::memory_order_relaxed);
+}
+
+void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
+{
+    const auto connection = connection_of(handle);
+    if (!connection) return;
+    std::shared_ptr<EventChannel> events;
+    std::shared_ptr<EventChannel> orphaned;
+    {
+        const std::lock_guard lock(all().lock);
+        Binding &binding = all().by_handle[handle];
+        // A record whose connection broke was used again without a disconnect: what it had is nobody's any more.
+        if (binding.connection) orphaned = std::exchange(binding, {}).events;
+        if (!binding.events) binding.events = std::make_shared<EventChannel>();
+        binding.connection = connection->number();
+        binding.record = record;
+        for (TessaryServerHandle *const copy : binding.copies) {
+            write(copy->uid, read(handle->uid));
+            write(copy->trpc_version, read(handle->trpc_version));
+        }
+        events = binding.events;
+    }
+    if (orphaned) orphaned->end();
+    events->adopt(connection->number());
+    work_on_handle(handle);
+}
+
+void tessary_uninit_packager(TessaryServerHandle *handle, tshx *, int32 killpack)
+{
+    std::shared_ptr<EventChannel> ended;
+    {
+        const std::lock_guard lock(all().lock);
+        const auto found = all().by_handle.find(handle);
+        if (found == all().by_handle.end()) return;
+        found->second.connection = 0;
+        found->second.record = nullptr;
+        if (killpack) {
+            ended = std::move(found->second.events);
+            all().by_handle.erase(found);
+        }
+    }
+    if (ended) ended->end();
+}
+
+int32 tessary_check_for_existing_server_handle(TessaryServerHandle *handle)
+{
+    std::int32_t number = 0;
+    {
+        const std::lock_guard lock(all().lock);
+        const auto found = all().by_handle.find(handle);
+        if (found != all().by_handle.end()) number = found->second.connection;
+    }
+    const auto connection = number ? Connection::find(number) : nullptr;
+    return connection && !connection->lost();
+}
+
+int32 tessary_get_server_status_event(TessaryServerHandle *handle)
+{
+    const auto connection = connection_of(handle);
+    if (!connection) return ZORPCORE_NO_CONNECTION;
+    const int32 seconds = read(handle->timeout_seconds);
+    return connection->wait_for_status(in_seconds(seconds < 1 ? 128 : seconds)) ? 0 : ZORPCORE_NO_REPLY;
+}
+
+int32 tessary_lookup_con_handle(TessaryServerHandle *handle)
+{
+    return handle ? trpc_get_con_handle(read(handle->uid)) : ZORPCORE_NO_CONNECTION;
+}
+
+int32 trpc_blocking_CON_report_event(TessaryServerHandle *handle, int32 con_handle, zorpcore_report *report, int32)
+{
+    const auto connection = connection_of(handle);
+    if (!connection) return ZORPCORE_NO_CONNECTION;
+    if (!report || report->data_length < 0) return ZORPCORE_MALFORMED;
+    const bool has_data = report->data;
+    const View data(static_cast<const char *>(report->data), has_data ? static_cast<std::size_t>(report->data_length) : 0);
+    return connection->report(con_handle, {report->code, report->sub_state, report->value, report->index, has_data, data});
+}
+
+int32 tessary_is_pipe(TessaryServerHandle *) { return 0; } // every connection runs over a socket
+
+int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, TessaryServerHandle *source)
+{
+    if (!destination) return TESSARY_RESULT_BAD_PARAM;
+    *destination = nullptr;
+    if (!source) return TESSARY_RESULT_OK;
+    auto *const copy = static_cast<TessaryServerHandle *>(tessary_core_calloc(1, sizeof(TessaryServerHandle)));
+    if (!copy) return TESSARY_RESULT_SYSTEM_ERROR;
+
+    const std::lock_guard lock(all().lock);
+    copy->hostname = copy_host(read(source->hostname));
+    copy->username = tessary_core_strdup(read(source->username));
+    copy->password = tessary_core_strdup(read(source->password));
+    copy->uid = read(source->uid);
+    copy->timeout_seconds = read(source->timeout_seconds);
+    copy->trpc_version = read(source->trpc_version);
+    copy->encrypted = read(source->encrypted);
+    copy->last_call = read(source->last_call);
+    copy->self = copy;
+    for (auto &[handle, binding] : all().by_handle)
+        if (handle == source || std::ranges::find(binding.copies, source) != binding.copies.end()) binding.copies.push_back(copy);
+    *destination = copy;
+    return TESSARY_RESULT_OK;
+}
+
+void tessary_freeTessaryServerHandle(TessaryServerHandle *handle)
+{
+    if (!handle) return;
+    {
+        const std::lock_guard lock(all().lock);
+        for (auto &[original, binding] : all().by_handle) std::erase(binding.copies, handle);
+    }
+    tessary_core_free(handle->hostname);
+    tessary_core_free(handle->username);
+    tessary_core_free(handle->password);
+    tessary_core_free(handle);
+}

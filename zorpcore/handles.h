@@ -1,0 +1,10 @@
+// Which connection belongs to which server handle.
+#pragma once
+
+#include <cstdint>
+
+namespace zorpcore {
+
+void signal_break(std::int32_t connection); // tells whoever re-establishes the handle's connection
+
+} // namespace zorpcore

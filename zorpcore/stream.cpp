@@ -1,0 +1,285 @@
+#include "stream.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <future>
+#include <mutex>
+#include <system_error>
+#include <thread>
+
+#include <netdb.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <openssl/x509v3.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "zorpcore.h"
+
+namespace zorpcore {
+
+namespace {
+
+constexpr Refusal host_not_found{-2};
+constexpr Refusal system_error{-4};
+constexpr Refusal no_connection{ZORPCORE_NO_CONNECTION};
+
+constexpr std::size_t sealed_size = 64 << 10; // TLS turns the bytes over in portions of about this size
+
+struct FreeAddresses {
+    void operator()(addrinfo *addresses) const { freeaddrinfo(addresses); }
+};
+using Addresses = std::unique_ptr<addrinfo, FreeAddresses>;
+
+Addresses look_up(const std::string &host, const std::string &port)
+{
+    addrinfo wanted{};
+    wanted.ai_flags = AI_NUMERICSERV;
+    wanted.ai_socktype = SOCK_STREAM;
+    addrinfo *found = nullptr;
+    const int error = getaddrinfo(host.c_str(), port.c_str(), &wanted, &found);
+    if (error == EAI_SYSTEM || error == EAI_MEMORY) throw system_error;
+    if (error) throw host_not_found;
+    return Addresses(found);
+}
+
+// The system's resolver knows no time limit, so it runs on a thread that can be left behind.
+Addresses look_up(const std::string &host, std::int32_t port, Clock::time_point until)
+{
+    std::packaged_task<Addresses()> task([=] { return look_up(host, std::to_string(port)); });
+    auto addresses = task.get_future();
+    std::thread(std::move(task)).detach();
+    if (until != never && addresses.wait_until(until) != std::future_status::ready) throw host_not_found;
+    return addresses.get();
+}
+
+bool wait_for(std::span<pollfd> descriptors, Clock::time_point until)
+{
+    for (;;) {
+        timespec left{};
+        if (until != never) {
+            using namespace std::chrono;
+            const auto time = std::max(until - Clock::now(), Clock::duration::zero());
+            left.tv_sec = duration_cast<seconds>(time).count();
+            left.tv_nsec = (time % seconds(1)).count();
+        }
+        const int ready = ppoll(descriptors.data(), descriptors.size(), until == never ? nullptr : &left, nullptr);
+        if (ready >= 0 || errno != EINTR) return ready > 0;
+    }
+}
+
+// Nothing: this address doesn't answer.
+std::optional<Descriptor> connect(const addrinfo &address, Clock::time_point until)
+{
+    Descriptor socket(::socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, address.ai_protocol));
+    if (socket.number() < 0) {
+        if (errno == EAFNOSUPPORT) return std::nullopt;
+        throw system_error;
+    }
+    const int on = 1;
+    setsockopt(socket.number(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    if (::connect(socket.number(), address.ai_addr, address.ai_addrlen) == 0) return socket;
+    if (errno != EINPROGRESS) return std::nullopt;
+
+    pollfd connected{socket.number(), POLLOUT, 0};
+    int error = 0;
+    socklen_t size = sizeof error;
+    if (!wait_for({&connected, 1}, until) || getsockopt(socket.number(), SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0)
+        return std::nullopt;
+    return socket;
+}
+
+Descriptor connect(const std::string &host, std::int32_t port, Clock::time_point until)
+{
+    if (port < 0 || port > 65535) throw no_connection;
+    const Addresses addresses = look_up(host, port, until);
+    for (const addrinfo *address = addresses.get(); address; address = address->ai_next)
+        if (auto socket = connect(*address, until)) return std::move(*socket);
+    throw no_connection;
+}
+
+// Nothing to be had from a socket just now, or for ever?
+std::optional<std::size_t> outcome(ssize_t size)
+{
+    if (size >= 0) return static_cast<std::size_t>(size);
+    if (errno == EAGAIN || errno == EWOULDBLOCK || errno == EINTR) return 0;
+    return std::nullopt;
+}
+
+} // namespace
+
+Clock::time_point in_seconds(std::int32_t seconds)
+{
+    return seconds < 1 ? never : Clock::now() + std::chrono::seconds(seconds);
+}
+
+Descriptor::~Descriptor()
+{
+    if (number_ >= 0) close(number_);
+}
+
+Alarm::Alarm() : event_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))
+{
+    if (event_.number() < 0) throw system_error;
+}
+
+void Alarm::ring() const { eventfd_write(event_.number(), 1); }
+
+void Alarm::reset() const
+{
+    eventfd_t rings = 0;
+    eventfd_read(event_.number(), &rings);
+}
+
+// OpenSSL works on memory only, and under a lock that nobody holds while the network takes its time.
+struct Stream::Tls {
+    struct Free {
+        void operator()(SSL *engine) const { SSL_free(engine); }
+        void operator()(SSL_CTX *settings) const { SSL_CTX_free(settings); }
+    };
+    mutable std::mutex lock;
+    std::unique_ptr<SSL, Free> engine;
+    Bytes in = Bytes(sealed_size); // for the reading thread
+    Bytes out;                     // for the writing one: what the socket still has to take
+};
+
+Stream::Stream(const std::string &host, std::int32_t port, bool tls, Clock::time_point until) : socket_(connect(host, port, until))
+{
+    if (tls) shake_hands(host, until);
+}
+
+Stream::~Stream() = default;
+
+void Stream::shake_hands(const std::string &host, Clock::time_point until)
+{
+    const std::unique_ptr<SSL_CTX, Tls::Free> settings(SSL_CTX_new(TLS_client_method()));
+    if (!settings || SSL_CTX_set_min_proto_version(settings.get(), TLS1_2_VERSION) != 1 ||
+        SSL_CTX_set_default_verify_paths(settings.get()) != 1)
+        throw system_error;
+
+    tls_ = std::make_unique<Tls>();
+    tls_->engine.reset(SSL_new(settings.get()));
+    SSL *const engine = tls_->engine.get();
+    BIO *const in = BIO_new(BIO_s_mem());
+    BIO *const out = BIO_new(BIO_s_mem());
+    if (!engine || !in || !out) throw system_error;
+    SSL_set_bio(engine, in, out);
+    SSL_set_verify(engine, SSL_VERIFY_PEER, nullptr);
+    if (X509_VERIFY_PARAM_set1_ip_asc(SSL_get0_param(engine), host.c_str()) != 1 &&
+        (SSL_set1_host(engine, host.c_str()) != 1 || SSL_set_tlsext_host_name(engine, host.c_str()) != 1))
+        throw no_connection;
+
+    for (;;) {
+        ERR_clear_error();
+        const int done = SSL_connect(engine);
+        const int error = SSL_get_error(engine, done);
+        while (send_sealed() && unsent())
+            if (!wait(POLLOUT, until)) throw no_connection;
+        if (done == 1) return;
+        if (error != SSL_ERROR_WANT_READ || !wait(POLLIN, until) || !receive_sealed()) throw no_connection;
+    }
+}
+
+std::optional<std::size_t> Stream::read(std::span<char> into)
+{
+    if (!tls_) return receive(into);
+    for (bool fed = false;; fed = true) {
+        std::unique_lock lock(tls_->lock);
+        SSL *const engine = tls_->engine.get();
+        ERR_clear_error();
+        const int size = SSL_read(engine, into.data(), static_cast<int>(into.size()));
+        if (size > 0) return size;
+        if (SSL_get_error(engine, size) != SSL_ERROR_WANT_READ) return std::nullopt;
+        lock.unlock();
+        if (fed) return 0;
+        if (!receive_sealed()) return std::nullopt;
+    }
+}
+
+bool Stream::holds_more() const
+{
+    if (!tls_) return false;
+    const std::lock_guard lock(tls_->lock);
+    return SSL_has_pending(tls_->engine.get()) || BIO_ctrl_pending(SSL_get_rbio(tls_->engine.get())) > 0;
+}
+
+std::optional<std::size_t> Stream::write(std::span<const View> parts)
+{
+    if (!tls_) return send(parts);
+    if (!send_sealed()) return std::nullopt;
+    if (unsent()) return 0;
+    std::size_t taken = 0;
+    for (const View part : parts) {
+        const View portion = part.first(std::min(part.size(), sealed_size - taken));
+        if (portion.empty()) continue;
+        const std::lock_guard lock(tls_->lock);
+        ERR_clear_error();
+        if (SSL_write(tls_->engine.get(), portion.data(), static_cast<int>(portion.size())) <= 0) return std::nullopt;
+        taken += portion.size();
+    }
+    if (!send_sealed()) return std::nullopt;
+    return taken;
+}
+
+bool Stream::unsent() const { return tls_ && !tls_->out.empty(); }
+
+bool Stream::wait(short events, Clock::time_point until, const Alarm *alarm) const
+{
+    pollfd awaited[] = {{socket(), events, 0}, {alarm ? alarm->descriptor() : -1, POLLIN, 0}};
+    if (!wait_for(awaited, until)) return false;
+    if (awaited[1].revents) alarm->reset();
+    return true;
+}
+
+void Stream::cut() { shutdown(socket(), SHUT_RDWR); }
+
+std::optional<std::size_t> Stream::receive(std::span<char> into)
+{
+    const ssize_t size = recv(socket(), into.data(), into.size(), 0);
+    if (size == 0) return std::nullopt;
+    return outcome(size);
+}
+
+std::optional<std::size_t> Stream::send(std::span<const View> parts)
+{
+    iovec vectors[4];
+    const std::size_t count = std::min(parts.size(), std::size(vectors));
+    for (std::size_t i = 0; i < count; ++i) vectors[i] = {const_cast<char *>(parts[i].data()), parts[i].size()};
+    msghdr message{};
+    message.msg_iov = vectors;
+    message.msg_iovlen = count;
+    return outcome(sendmsg(socket(), &message, MSG_NOSIGNAL));
+}
+
+bool Stream::receive_sealed()
+{
+    const auto size = receive(tls_->in);
+    if (!size) return false;
+    const std::lock_guard lock(tls_->lock);
+    return *size == 0 || BIO_write(SSL_get_rbio(tls_->engine.get()), tls_->in.data(), static_cast<int>(*size)) > 0;
+}
+
+// Passes on what TLS has to say, as far as the socket takes it.
+bool Stream::send_sealed()
+{
+    Bytes &out = tls_->out;
+    {
+        const std::lock_guard lock(tls_->lock);
+        BIO *const said = SSL_get_wbio(tls_->engine.get());
+        const std::size_t earlier = out.size();
+        out.resize(earlier + BIO_ctrl_pending(said));
+        if (out.size() > earlier) BIO_read(said, out.data() + earlier, static_cast<int>(out.size() - earlier));
+    }
+    if (out.empty()) return true;
+    const View parts[] = {out};
+    const auto sent = send(parts);
+    if (!sent) return false;
+    out.erase(out.begin(), out.begin() + static_cast<std::ptrdiff_t>(*sent));
+    return true;
+}
+
+} // namespace zorpcore
