@@ -92,11 +92,11 @@ struct Item {
     };
     enum class Shape : uint8 {
         value,
-        pointer,   // to one value: int32 *, char **, TessaryKey **
+        pointer,            // to one value: int32 *, char **, TessaryKey **
         pointer_to_pointer, // TessaryDiscoveredQuarn ***
-        buffer,    // the caller's text buffer
-        array,     // the caller's array
-        new_array, // a pointer to an array that the library allocates
+        buffer,             // the caller's text buffer
+        array,              // the caller's array
+        new_array,          // a pointer to an array that the library allocates
     };
     enum class Way : uint8 { in, out, in_out, out_new };
 
@@ -107,14 +107,14 @@ struct Item {
     Way way = Way::in;
     const EnumType *enumeration = nullptr;
     const RecordType *record = nullptr;
-    int32 offset = 0;            // of a field in its record
-    int8 count = -1;             // an array's count, as an index among its sisters
-    int8 bound = -1;             // what bounds the traced part of a text, or of a list behind a plain pointer, likewise
-    int32 size = 0;              // of the caller's text buffer, or of each one in an array of them
-    bool record_values = false;  // the array holds records, not pointers to them
-    bool credential = false;     // enciphered on the wire
-    bool masked = false;         // never shown in the trace
-    bool original = false;       // never copied: the body gets the caller's own record, a record's copy shares the field
+    int32 offset = 0;           // of a field in its record
+    int8 count = -1;            // an array's count, as an index among its sisters
+    int8 bound = -1;            // what bounds the traced part of a text, or of a list behind a plain pointer, likewise
+    int32 size = 0;             // of the caller's text buffer, or of each one in an array of them
+    bool record_values = false; // the array holds records, not pointers to them
+    bool credential = false;    // enciphered on the wire
+    bool masked = false;        // never shown in the trace
+    bool original = false;      // never copied: the body gets the caller's own record, a record's copy shares the field
 };
 
 // Of one value of a kind, in bytes.
@@ -256,7 +256,8 @@ private:
                           slots[I + 1].template as<std::tuple_element_t<I + 1, All>>()..., nullptr);
         } else {
             using Served = Result (*)(std::tuple_element_t<I + 1, All>..., void *);
-            return result(reinterpret_cast<Served>(function), slots[I + 1].template as<std::tuple_element_t<I + 1, All>>()..., nullptr);
+            return result(reinterpret_cast<Served>(function), slots[I + 1].template as<std::tuple_element_t<I + 1, All>>()...,
+                          nullptr);
         }
     }
 

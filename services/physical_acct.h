@@ -5,17 +5,13 @@
 
 ZORP_BEGIN
 
-ZORP_PHYSICAL TessaryResult trpc_physical_ACCT_openSession(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_CREDENTIAL char *username,
-    ZORP_MASKED ZORP_CREDENTIAL char *password,
-    ZORP_OUT TessarySessionHandle *handle,
-    ZORP_TICKET);
+ZORP_PHYSICAL TessaryResult trpc_physical_ACCT_openSession(ZORP_INOUT TessaryServerHandle *server_handle,
+                                                           ZORP_CREDENTIAL char *username,
+                                                           ZORP_MASKED ZORP_CREDENTIAL char *password,
+                                                           ZORP_OUT TessarySessionHandle *handle, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_ACCT_getJobLog(
-    TessarySessionHandle *handle,
-    ZORP_NEW_ARRAY(TessaryAttributes *, jobLog, num_jobs),
-    ZORP_OUT int32 *num_jobs,
-    ZORP_TICKET);
+ZORP_PHYSICAL TessaryResult trpc_physical_ACCT_getJobLog(TessarySessionHandle *handle,
+                                                         ZORP_NEW_ARRAY(TessaryAttributes *, jobLog, num_jobs),
+                                                         ZORP_OUT int32 *num_jobs, ZORP_TICKET);
 
 ZORP_END

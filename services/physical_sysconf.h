@@ -5,39 +5,25 @@
 
 ZORP_BEGIN
 
-ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_saveConfiguration(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_NEW char **server_file,
-    ZORP_TICKET);
+ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_saveConfiguration(ZORP_INOUT TessaryServerHandle *server_handle,
+                                                                    ZORP_NEW char **server_file, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_saveConfigByCategories(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_ARRAY(char *, categories, n_categories),
-    ZORP_NEW_ARRAY(TessarySaveRestoreStatus, results, n_categories),
-    ZORP_INOUT int32 *n_categories,
-    ZORP_NEW char **server_file,
+    ZORP_INOUT TessaryServerHandle *server_handle, ZORP_ARRAY(char *, categories, n_categories),
+    ZORP_NEW_ARRAY(TessarySaveRestoreStatus, results, n_categories), ZORP_INOUT int32 *n_categories, ZORP_NEW char **server_file,
     ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_restoreConfiguration(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    char *filename,
-    ZORP_TICKET);
+ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_restoreConfiguration(ZORP_INOUT TessaryServerHandle *server_handle,
+                                                                       char *filename, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_restoreConfigByCategories(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_ARRAY(char *, categories, n_categories),
-    ZORP_NEW_ARRAY(TessarySaveRestoreStatus, results, n_categories),
-    ZORP_INOUT int32 *n_categories,
-    char *filename,
-    ZORP_TICKET);
+    ZORP_INOUT TessaryServerHandle *server_handle, ZORP_ARRAY(char *, categories, n_categories),
+    ZORP_NEW_ARRAY(TessarySaveRestoreStatus, results, n_categories), ZORP_INOUT int32 *n_categories, char *filename, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_getSystemConfiguration(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryEcsFlags ecs_flags,
-    TessaryEcsFileFormat file_format,
-    char *client_locale,
-    ZORP_NEW char **filename,
-    ZORP_OUT TessaryEcsStatus *results,
-    ZORP_TICKET);
+ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_getSystemConfiguration(ZORP_INOUT TessaryServerHandle *server_handle,
+                                                                         TessaryEcsFlags ecs_flags,
+                                                                         TessaryEcsFileFormat file_format, char *client_locale,
+                                                                         ZORP_NEW char **filename,
+                                                                         ZORP_OUT TessaryEcsStatus *results, ZORP_TICKET);
 
 ZORP_END

@@ -39,7 +39,8 @@ Checked check(const Operation &operation, const Slot *arguments)
     const TessaryResult state = admit(operation, handle);
     if (state == TESSARY_RESULT_INVALID_HANDLE) return {handle, state, true};
     if (handle) write(handle->last_call, operation.name);
-    if (is_closed_session(operation, operation.carrier, arguments) || is_closed_session(operation, operation.other_session, arguments))
+    if (is_closed_session(operation, operation.carrier, arguments) ||
+        is_closed_session(operation, operation.other_session, arguments))
         return {handle, TESSARY_RESULT_INVALID_HANDLE, true};
     return {handle, state, false};
 }
@@ -125,7 +126,8 @@ Slot public_layer(const Operation &operation, const Slot *arguments)
     TessaryResult result = checked.state;
     if (result == TESSARY_RESULT_OK && could_never_end(operation, arguments)) result = TESSARY_RESULT_BAD_PARAM;
     if (result == TESSARY_RESULT_OK) {
-        if (checked.handle && served_in_process(operation, arguments, checked.handle)) return run_in_process(operation, arguments);
+        if (checked.handle && served_in_process(operation, arguments, checked.handle))
+            return run_in_process(operation, arguments);
         result = start(operation, arguments, checked.handle, trace.call_id());
     } else if (ticket) {
         ticket->server_handle = nullptr;

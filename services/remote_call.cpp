@@ -29,10 +29,10 @@ int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandl
     tshx *const record = tessary_get_tshx(handle);
     const char *const position = wire.out && wire.out->buffer ? wire.out->buffer + wire.out->offset : nullptr;
     char *answer = nullptr;
-    const int32 code = trpc_call(wire.uid, operation.name, request.get(), length, position, &answer, wire.version,
-                                 operation.family->major, operation.family->minor, read(handle->timeout_seconds),
-                                 record ? read(record->idle_timeout_secs) : 0, operation.push ? 1 : 0,
-                                 confirmed ? "match" : operation.interface_fingerprint, ticket_of(operation, arguments), core_tag);
+    const int32 code = trpc_call(
+        wire.uid, operation.name, request.get(), length, position, &answer, wire.version, operation.family->major,
+        operation.family->minor, read(handle->timeout_seconds), record ? read(record->idle_timeout_secs) : 0,
+        operation.push ? 1 : 0, confirmed ? "match" : operation.interface_fingerprint, ticket_of(operation, arguments), core_tag);
     reply.reset(answer);
     if (operation.once && code != ZORPCORE_NO_CONNECTION) BodyRun::note_request();
     return code;

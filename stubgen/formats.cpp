@@ -39,6 +39,8 @@ std::string sent_token(const Variable &variable)
         if (variable.shape != Shape::pointer || letter != 'n') throw Error(variable.place, "only a number can go both ways");
         return "%0*n";
     }
+    if (variable.shape == Shape::pointer || variable.shape == Shape::pointer_to_pointer)
+        throw Error(variable.place, "'" + variable.name + "' is an input behind a pointer; has it lost its mark?");
     std::string token = is_array(variable) ? "%0n@" : "%";
     if (letter == 's') token += variable.credential ? "0#" : "0";
     if (letter == '{') token += "0*";
@@ -155,11 +157,9 @@ Format rebuild(const Operation &operation)
     Format format;
     visit_in_wire_order(operation, [&](int i, const Variable &variable, const Variable *count) {
         const std::string token = rebuilt_token(sent_token(variable));
-        const bool replaces = variable.way == Way::in && variable.kind != Kind::session_handle;
-        add(format, token, variable,
-            token == "%O" ? unused + ", " + unused
-            : replaces    ? storage(i)
-                          : unused,
+        const bool is_replaced = variable.way == Way::in && !variable.original && variable.kind != Kind::session_handle;
+        const std::string place = is_replaced ? storage(i) : unused;
+        add(format, token, variable, token == "%O" ? place + ", " + place : place,
             count && count->way == Way::in_out ? read_as(variable.count_index, "void *") : storage(variable.count_index));
     });
     if (runs_in_session(operation)) add(format, "%8n", unused);
