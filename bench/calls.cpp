@@ -17,7 +17,7 @@ using printserver::Value;
 namespace {
 
 constexpr int threads = 32;
-constexpr std::size_t small_request = 110, small_reply = 25; // a session call's frames
+constexpr std::size_t small_request = 93, small_reply = 23; // the frames of a session call
 constexpr std::size_t buffer_size = 128 * 1024;
 
 double seconds(int times, const std::function<void()> &what)
