@@ -1,11 +1,33 @@
 #include "services/call.h"
 
+#include <mutex>
 #include <string>
 
 namespace zorp10 {
+namespace {
+
+std::mutex replaced_texts;
+
+} // namespace
 
 thread_local bool outputs_arrived = false;
 thread_local BodyRun *BodyRun::innermost_ = nullptr;
+
+CoreBlock copy_text(char *&text)
+{
+    if (!read(text)) return nullptr;
+    const std::lock_guard lock(replaced_texts);
+    return CoreBlock(tessary_core_strdup(text));
+}
+
+void replace_text(char *&text, const char *with)
+{
+    CoreBlock copy(tessary_core_strdup(with));
+    const std::lock_guard lock(replaced_texts);
+    char *const earlier = text;
+    write(text, copy.release());
+    copy.reset(earlier);
+}
 
 TessaryResult state_of(TessaryServerHandle *handle)
 {

@@ -25,6 +25,10 @@ struct CoreFree {
 };
 using CoreBlock = std::unique_ptr<char, CoreFree>;
 
+// A text of a connection's record that may be replaced while calls read it. One that isn't there costs a reader nothing.
+CoreBlock copy_text(char *&text);
+void replace_text(char *&text, const char *with);
+
 inline TessaryServerHandle *handle_behind(const Item &item, const Slot &argument)
 {
     if (item.kind == Item::Kind::server_handle) return argument.as<TessaryServerHandle *>();

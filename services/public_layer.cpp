@@ -173,8 +173,9 @@ TessaryResult nonblocking_layer(const Operation &operation, void *block)
 
     TessaryServerHandle *const handle = connection_of(operation, arguments);
     tshx *const record = handle && !operation.unchecked ? tessary_get_tshx(handle) : nullptr;
+    const CoreBlock own_target = record ? copy_text(record->dump_file) : nullptr;
     const CallTrace trace(operation, CallTrace::Layer::nonblocking,
-                          record ? record->dump_file : trpc_tessary_global_get_dumpfile(), call.call_id);
+                          record ? own_target.get() : trpc_tessary_global_get_dumpfile(), call.call_id);
     trace.enter(arguments);
 
     void *rebuilt = nullptr;
