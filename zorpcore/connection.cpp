@@ -125,30 +125,36 @@ struct Connection::Caller {
     std::uint32_t number = 0;
     Doorbell bell;
     bool waits = false; // and may be asked to read
+    bool reads = false;
     std::int32_t code = 0;
     HeapBlock reply;
+
+    // Waking a thread takes longer than most of a call. So whoever has news for many wakes two of them, and these the others.
+    std::uint32_t news = 0;
+    Sleepers sleepers{};
 };
 
-// Wakes threads once the lock is released, which they may need at once.
-class Connection::Wakeup {
+// Holds the lock. When it gives it back, those who were told something wake up.
+class Connection::Visit {
 public:
-    ~Wakeup() { wake(); }
-    void tell(Caller &caller, std::uint32_t news)
+    explicit Visit(Connection &connection) : connection_(connection), lock_(connection.enter()) {}
+    ~Visit()
     {
-        const Doorbell::Word *const sleeper = caller.bell.ring(news);
-        if (!sleeper) return;
-        if (count_ == sleepers_.size()) wake();
-        sleepers_[count_++] = sleeper;
+        const Sleepers first = connection_.ring_bells();
+        lock_.unlock();
+        wake(first);
+    }
+    Visit(const Visit &) = delete;
+    Visit &operator=(const Visit &) = delete;
+
+    static void wake(const Sleepers &sleepers)
+    {
+        for (const Doorbell::Word *const sleeper : sleepers) Doorbell::wake(sleeper);
     }
 
 private:
-    void wake()
-    {
-        for (const Doorbell::Word *const sleeper : std::span(sleepers_).first(std::exchange(count_, 0))) Doorbell::wake(sleeper);
-    }
-
-    std::array<const Doorbell::Word *, 32> sleepers_;
-    std::size_t count_ = 0;
+    Connection &connection_;
+    Lock lock_;
 };
 
 // A frame on its way out. The body stays where it is.
@@ -156,6 +162,7 @@ struct Connection::Message {
     template <class Content>
     Message(Kind kind, const Content &content, View body = {}) : kind(kind), head(Header::size), body(body)
     {
+        head.reserve(256);
         Writer to(head);
         content.write(to);
         set_call(0);
@@ -187,7 +194,7 @@ std::shared_ptr<Connection> Connection::open(const std::string &host, std::int32
         all().connections.emplace(connection->number_, connection);
     }
     try {
-        connection->receive(); // what came with the welcome
+        connection->receive(nullptr, false); // what came with the welcome
         Caretaker::get().adopt(connection->number_, connection->stream_.socket());
     } catch (...) {
         close(connection->number_);
@@ -285,7 +292,8 @@ void Connection::lose(const char *reason)
         for (const auto &[number, caller] : callers_) {
             if (!caller) continue;
             caller->code = ZORPCORE_CONNECTION_LOST;
-            Doorbell::wake(caller->bell.ring(Caller::answered));
+            caller->bell.ring(Caller::answered);
+            Doorbell::wake(caller->bell.word());
         }
         callers_.clear();
         turn_to_write_.notify_all();
@@ -303,7 +311,7 @@ void Connection::lose(const char *reason)
 std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, HeapBlock &reply)
 {
     Caller caller;
-    const TicketWatch watch(limits.ticket, [&] { wake(&caller); });
+    const TicketWatch watch(limits.ticket, [&] { cancel(&caller); });
     const Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
     Message message(Kind::call, call, call.request);
     if (message.too_long()) return ZORPCORE_MALFORMED;
@@ -314,6 +322,7 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
         caller.number = ++last_call_;
     } while (caller.number == 0 || !callers_.try_emplace(caller.number, &caller).second);
     message.set_call(caller.number);
+    told_.reserve(callers_.size());
 
     std::int32_t code = send(lock, message, patience, true);
     if (code == 0)
@@ -328,7 +337,7 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
 
 std::int32_t Connection::push(const protocol::Call &call, const Limits &limits)
 {
-    const TicketWatch watch(limits.ticket, [&] { wake(nullptr); });
+    const TicketWatch watch(limits.ticket, [&] { cancel(nullptr); });
     const Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
     Message message(Kind::call, call, call.request);
     if (message.too_long()) return ZORPCORE_MALFORMED;
@@ -338,34 +347,38 @@ std::int32_t Connection::push(const protocol::Call &call, const Limits &limits)
 
 std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patience &patience)
 {
-    bool reads = !std::exchange(reading_, true);
+    caller.reads = !std::exchange(reading_, true);
     caller.waits = true;
     lock.unlock();
 
     std::int32_t code = 0;
-    std::uint32_t news = caller.bell.take(); // the reply may have been faster
+    bool soon = true;                        // the reply is likely to come
+    std::uint32_t news = caller.bell.take(); // and may have been faster
     for (;;) {
-        reads |= (news & Caller::to_read) != 0;
+        if (news) Visit::wake(std::exchange(caller.sleepers, {}));
+        if (news & Caller::to_read) caller.reads = true;
         if (news & Caller::answered || (code = patience.over(heard_))) break;
-        if (reads && stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_)) receive();
-        news = reads ? caller.bell.take() : caller.bell.wait(patience.end(heard_));
+        if (caller.reads && (soon || stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_))) soon = receive(&caller, soon);
+        news = caller.reads ? caller.bell.take() : caller.bell.wait(patience.end(heard_));
     }
-    if (code == 0 && !reads) return caller.code;
+    if (code == 0 && !caller.reads) return caller.code;
 
-    Wakeup wakeup;
-    const Lock leaving = enter();
+    const Visit visit(*this);
     news |= caller.bell.take(); // nothing more can come from now on
     const bool answered = news & Caller::answered;
     if (!answered) callers_[caller.number] = nullptr;
-    if (reads || news & Caller::to_read) pass_on_reading(wakeup);
+    if (caller.reads || news & Caller::to_read) pass_on_reading();
     return answered ? caller.code : code;
 }
 
 // From any thread: its call is cancelled.
-void Connection::wake(Caller *caller)
+void Connection::cancel(Caller *caller)
 {
     const std::lock_guard lock(lock_);
-    if (caller) Doorbell::wake(caller->bell.ring(Caller::cancelled));
+    if (caller) {
+        caller->bell.ring(Caller::cancelled);
+        Doorbell::wake(caller->bell.word());
+    }
     turn_to_write_.notify_all();
     reader_alarm_.ring();
     writer_alarm_.ring();
@@ -424,20 +437,18 @@ std::int32_t Connection::flush(Lock &lock, Message *message, const Patience &pat
 
 std::int32_t Connection::write(std::span<View> parts, const Patience &patience)
 {
+    const bool may_wait = patience.over(heard_) == 0;
     for (;;) {
-        const auto size = stream_.write(parts);
+        const auto size = stream_.write(parts, may_wait);
         if (!size) {
             lose("it takes no more");
             return ZORPCORE_CONNECTION_LOST;
         }
         drop_front(parts, *size);
         if (total(parts) == 0 && !stream_.unsent()) return 0;
-        if (*size > 0) {
-            heard_ = Clock::now(); // whoever takes what we send is alive
-            continue;
-        }
+        if (*size > 0) heard_ = Clock::now(); // whoever takes what we send is alive
         if (const std::int32_t code = patience.over(heard_)) return code;
-        stream_.wait(POLLOUT, patience.end(heard_), &writer_alarm_);
+        if (*size == 0) stream_.wait(POLLOUT, patience.end(heard_), &writer_alarm_);
     }
 }
 
@@ -453,39 +464,67 @@ bool Connection::behind() const { return !writing_ && !lost_ && (!out_.empty() |
 
 // --- Reading
 
-void Connection::pass_on_reading(Wakeup &wakeup)
+void Connection::pass_on_reading()
 {
     const auto next = std::ranges::find_if(callers_, [](const auto &entry) { return entry.second && entry.second->waits; });
     reading_ = next != callers_.end();
-    if (reading_)
-        wakeup.tell(*next->second, Caller::to_read);
-    else if (std::exchange(caretaker_waits_, false))
+    if (reading_) {
+        tell(*next->second, Caller::to_read);
+        std::swap(told_.front(), told_.back()); // it has the most urgent work
+    } else if (std::exchange(caretaker_waits_, false)) {
         watch();
+    }
 }
 
-void Connection::receive()
+void Connection::tell(Caller &caller, std::uint32_t news)
+{
+    caller.news = news;
+    told_.push_back(&caller);
+}
+
+// Gives everyone their news, and the first two to wake.
+Connection::Sleepers Connection::ring_bells()
+{
+    const auto two_from = [this](std::size_t i) {
+        return Sleepers{i < told_.size() ? told_[i]->bell.word() : nullptr,
+                        i + 1 < told_.size() ? told_[i + 1]->bell.word() : nullptr};
+    };
+    const Sleepers first = two_from(0);
+    for (std::size_t i = 0; i < told_.size(); ++i) {
+        told_[i]->sleepers = two_from(2 * i + 2);
+        told_[i]->bell.ring(told_[i]->news); // after this the caller may be gone
+    }
+    told_.clear();
+    return first;
+}
+
+// False when nothing came.
+bool Connection::receive(Caller *reader, bool wait_a_moment)
 {
     try {
         do {
-            const auto size = stream_.read(frames_.room());
-            if (!size) return lose("the server ended it");
+            const auto size = stream_.read(frames_.room(), wait_a_moment);
+            if (!size) {
+                lose("the server ended it");
+                return false;
+            }
             frames_.arrived(*size);
-            take_frames();
-            if (*size == 0) return;
+            take_frames(reader);
+            if (*size == 0) return false;
         } while (stream_.holds_more());
     } catch (const std::exception &fault) {
         lose(fault.what());
     }
+    return true;
 }
 
-void Connection::take_frames()
+void Connection::take_frames(Caller *reader)
 {
     heard_ = Clock::now();
-    Wakeup wakeup;
-    const Lock lock = enter();
+    const Visit visit(*this);
     while (auto frame = frames_.next()) {
         switch (frame->kind) {
-        case Kind::reply: take_reply(*frame, wakeup); break;
+        case Kind::reply: take_reply(*frame, reader); break;
         case Kind::alive: break;
         case Kind::event: take_event(*frame); break;
         case Kind::status:
@@ -498,17 +537,19 @@ void Connection::take_frames()
     }
 }
 
-void Connection::take_reply(Frame &frame, Wakeup &wakeup)
+void Connection::take_reply(Frame &frame, Caller *reader)
 {
     const auto found = callers_.find(frame.call);
     if (found == callers_.end()) throw BadFrame("a reply to no call");
     Caller *const caller = found->second;
     callers_.erase(found);
     if (!caller) return;
-
     caller->code = frame.code;
     if (frame.code >= 0) caller->reply = sound_body(frame);
-    wakeup.tell(*caller, Caller::answered);
+    if (caller == reader)
+        caller->bell.ring(Caller::answered);
+    else
+        tell(*caller, Caller::answered);
 }
 
 // --- Events and status
@@ -574,7 +615,6 @@ void Connection::watch() { Caretaker::get().watch(number_, stream_.socket(), !re
 
 bool Connection::tend()
 {
-    Wakeup wakeup;
     Lock lock = enter();
     if (lost_) return true;
     if (behind()) {
@@ -584,9 +624,10 @@ bool Connection::tend()
     }
     if (std::exchange(reading_, true)) return false;
     lock.unlock();
-    receive();
-    lock.lock();
-    pass_on_reading(wakeup);
+    receive(nullptr, false);
+
+    const Visit visit(*this);
+    pass_on_reading();
     if (reading_) return false;
     if (!lost_) watch();
     return true;

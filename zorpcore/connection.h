@@ -6,6 +6,7 @@
 // reads.
 #pragma once
 
+#include <array>
 #include <condition_variable>
 #include <mutex>
 #include <unordered_map>
@@ -13,6 +14,7 @@
 #include <sys/socket.h>
 
 #include "cipher_state.h"
+#include "doorbell.h"
 #include "frames.h"
 #include "stream.h"
 #include "tickets.h"
@@ -78,7 +80,8 @@ private:
     using Lock = std::unique_lock<std::mutex>;
     struct Caller;
     struct Message;
-    class Wakeup;
+    class Visit;
+    using Sleepers = std::array<const Doorbell::Word *, 2>;
 
     Frame shake_hands(const protocol::Hello &hello, Clock::time_point until);
 
@@ -92,16 +95,18 @@ private:
     // With the lock held.
     void stop_writing();
     bool behind() const;
-    void take_reply(Frame &frame, Wakeup &wakeup);
+    void take_reply(Frame &frame, Caller *reader);
     void take_event(Frame &frame);
-    void pass_on_reading(Wakeup &wakeup);
+    void pass_on_reading();
+    void tell(Caller &caller, std::uint32_t news);
+    Sleepers ring_bells();
     void watch();
 
     // Without it.
     std::int32_t write(std::span<View> parts, const Patience &patience);
-    void receive();
-    void take_frames();
-    void wake(Caller *caller);
+    bool receive(Caller *reader, bool wait_a_moment);
+    void take_frames(Caller *reader);
+    void cancel(Caller *caller);
     void lose(const char *reason);
 
     std::int32_t number_ = 0;
@@ -124,6 +129,7 @@ private:
     bool lost_ = false;
     std::uint32_t last_call_ = 0;
     std::unordered_map<std::uint32_t, Caller *> callers_; // NULL: gave up, and its reply will be dropped
+    std::vector<Caller *> told_;                          // those who have news when the lock is given back
     bool reading_ = false;
     bool caretaker_waits_ = false; // until no call is reading
     bool writing_ = false;

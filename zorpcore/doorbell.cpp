@@ -10,6 +10,7 @@ static_assert(sizeof(Doorbell::Word) == sizeof(std::uint32_t) && Doorbell::Word:
 
 std::uint32_t Doorbell::wait(Clock::time_point until)
 {
+    constexpr std::uint32_t asleep = 1u << 31;
     using namespace std::chrono;
     const auto time = until.time_since_epoch();
     const timespec end{.tv_sec = duration_cast<seconds>(time).count(), .tv_nsec = (time % seconds(1)).count()};

@@ -1,4 +1,5 @@
-// Wakes one thread and tells it why. Unlike a condition it needs no lock, so that a thread woken among many can go at once.
+// Tells one thread something, and wakes it. Unlike a condition it needs no lock, so that of many woken threads each can go on
+// at once.
 #pragma once
 
 #include <atomic>
@@ -11,20 +12,17 @@ class Doorbell {
 public:
     using Word = std::atomic<std::uint32_t>;
 
-    // For the one thread that waits: what was given since it last asked, 0 when that is nothing.
+    // For the one thread that waits: the bits it was given since it last asked.
     std::uint32_t take() { return word_.exchange(0, std::memory_order_acquire); }
-    std::uint32_t wait(Clock::time_point until); // for something, or until then
+    std::uint32_t wait(Clock::time_point until); // sleeps until there are any, or until then
 
-    // Gives the thread bits below 1 << 31. It may be gone once it has them, so that it has to be woken by the word's address:
-    // NULL when it isn't asleep.
-    [[nodiscard]] const Word *ring(std::uint32_t bits)
-    {
-        return word_.fetch_or(bits, std::memory_order_release) & asleep ? &word_ : nullptr;
-    }
+    // Gives bits below 1 << 31 to the thread. If it sleeps, it has to be woken, too, by the word: the thread and its doorbell
+    // may be gone by then.
+    void ring(std::uint32_t bits) { word_.fetch_or(bits, std::memory_order_release); }
+    const Word *word() const { return &word_; }
     static void wake(const Word *word);
 
 private:
-    static constexpr std::uint32_t asleep = 1u << 31;
     Word word_ = 0;
 };
 

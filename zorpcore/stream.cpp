@@ -7,6 +7,7 @@
 #include <system_error>
 #include <thread>
 
+#include <fcntl.h>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -31,6 +32,7 @@ constexpr Refusal no_connection{ZORPCORE_NO_CONNECTION};
 // OpenSSL would clean up when the process exits, behind the back of threads that are still in a call.
 [[maybe_unused]] const int no_clean_up = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
+constexpr timeval a_moment{.tv_sec = 0, .tv_usec = 5000};
 constexpr std::size_t sealed_size = 64 << 10; // TLS turns the bytes over in portions of about this size
 
 struct FreeAddresses {
@@ -156,6 +158,9 @@ struct Stream::Tls {
 Stream::Stream(const std::string &host, std::int32_t port, bool tls, Clock::time_point until)
     : socket_(connect(host, port, until))
 {
+    fcntl(socket(), F_SETFL, 0); // it was only to connect without waiting
+    for (const int direction : {SO_RCVTIMEO, SO_SNDTIMEO})
+        setsockopt(socket(), SOL_SOCKET, direction, &a_moment, sizeof a_moment);
     if (tls) shake_hands(host, until);
 }
 
@@ -184,16 +189,16 @@ void Stream::shake_hands(const std::string &host, Clock::time_point until)
         ERR_clear_error();
         const int done = SSL_connect(engine);
         const int error = SSL_get_error(engine, done);
-        while (send_sealed() && unsent())
+        while (send_sealed(false) && unsent())
             if (!wait(POLLOUT, until)) throw no_connection;
         if (done == 1) return;
-        if (error != SSL_ERROR_WANT_READ || !wait(POLLIN, until) || !receive_sealed()) throw no_connection;
+        if (error != SSL_ERROR_WANT_READ || !wait(POLLIN, until) || !receive_sealed(false)) throw no_connection;
     }
 }
 
-std::optional<std::size_t> Stream::read(std::span<char> into)
+std::optional<std::size_t> Stream::read(std::span<char> into, bool wait_a_moment)
 {
-    if (!tls_) return receive(into);
+    if (!tls_) return receive(into, wait_a_moment);
     for (bool fed = false;; fed = true) {
         std::unique_lock lock(tls_->lock);
         SSL *const engine = tls_->engine.get();
@@ -203,7 +208,7 @@ std::optional<std::size_t> Stream::read(std::span<char> into)
         if (SSL_get_error(engine, size) != SSL_ERROR_WANT_READ) return std::nullopt;
         lock.unlock();
         if (fed) return 0;
-        if (!receive_sealed()) return std::nullopt;
+        if (!receive_sealed(wait_a_moment)) return std::nullopt;
     }
 }
 
@@ -214,10 +219,10 @@ bool Stream::holds_more() const
     return SSL_has_pending(tls_->engine.get()) || BIO_ctrl_pending(SSL_get_rbio(tls_->engine.get())) > 0;
 }
 
-std::optional<std::size_t> Stream::write(std::span<const View> parts)
+std::optional<std::size_t> Stream::write(std::span<const View> parts, bool wait_a_moment)
 {
-    if (!tls_) return send(parts);
-    if (!send_sealed()) return std::nullopt;
+    if (!tls_) return send(parts, wait_a_moment);
+    if (!send_sealed(wait_a_moment)) return std::nullopt;
     if (unsent()) return 0;
     std::size_t taken = 0;
     for (const View part : parts) {
@@ -228,7 +233,7 @@ std::optional<std::size_t> Stream::write(std::span<const View> parts)
         if (SSL_write(tls_->engine.get(), portion.data(), static_cast<int>(portion.size())) <= 0) return std::nullopt;
         taken += portion.size();
     }
-    if (!send_sealed()) return std::nullopt;
+    if (!send_sealed(wait_a_moment)) return std::nullopt;
     return taken;
 }
 
@@ -244,14 +249,14 @@ bool Stream::wait(short events, Clock::time_point until, const Alarm *alarm) con
 
 void Stream::cut() { shutdown(socket(), SHUT_RDWR); }
 
-std::optional<std::size_t> Stream::receive(std::span<char> into)
+std::optional<std::size_t> Stream::receive(std::span<char> into, bool wait_a_moment)
 {
-    const ssize_t size = recv(socket(), into.data(), into.size(), 0);
+    const ssize_t size = recv(socket(), into.data(), into.size(), wait_a_moment ? 0 : MSG_DONTWAIT);
     if (size == 0) return std::nullopt;
     return outcome(size);
 }
 
-std::optional<std::size_t> Stream::send(std::span<const View> parts)
+std::optional<std::size_t> Stream::send(std::span<const View> parts, bool wait_a_moment)
 {
     iovec vectors[4];
     const std::size_t count = std::min(parts.size(), std::size(vectors));
@@ -259,19 +264,19 @@ std::optional<std::size_t> Stream::send(std::span<const View> parts)
     msghdr message{};
     message.msg_iov = vectors;
     message.msg_iovlen = count;
-    return outcome(sendmsg(socket(), &message, MSG_NOSIGNAL));
+    return outcome(sendmsg(socket(), &message, MSG_NOSIGNAL | (wait_a_moment ? 0 : MSG_DONTWAIT)));
 }
 
-bool Stream::receive_sealed()
+bool Stream::receive_sealed(bool wait_a_moment)
 {
-    const auto size = receive(tls_->in);
+    const auto size = receive(tls_->in, wait_a_moment);
     if (!size) return false;
     const std::lock_guard lock(tls_->lock);
     return *size == 0 || BIO_write(SSL_get_rbio(tls_->engine.get()), tls_->in.data(), static_cast<int>(*size)) > 0;
 }
 
 // Passes on what TLS has to say, as far as the socket takes it.
-bool Stream::send_sealed()
+bool Stream::send_sealed(bool wait_a_moment)
 {
     Bytes &out = tls_->out;
     {
@@ -283,7 +288,7 @@ bool Stream::send_sealed()
     }
     if (out.empty()) return true;
     const View parts[] = {out};
-    const auto sent = send(parts);
+    const auto sent = send(parts, wait_a_moment);
     if (!sent) return false;
     out.erase(out.begin(), out.begin() + static_cast<std::ptrdiff_t>(*sent));
     return true;

@@ -45,7 +45,8 @@ private:
     Descriptor event_;
 };
 
-// One thread may read while another writes. Neither waits for the network: wait() does.
+// One thread may read while another writes. Most of the time the other side is quick, and then it is cheapest to wait a moment
+// for it inside the read or write itself. Nothing can interrupt that, so whoever has to wait longer calls wait().
 class Stream {
 public:
     // Connects, with TLS checks the server's certificate and name, and throws a Refusal when it can't by then.
@@ -53,11 +54,11 @@ public:
     ~Stream();
 
     // How many bytes there were, perhaps none yet. Nothing: the connection has ended.
-    std::optional<std::size_t> read(std::span<char> into);
+    std::optional<std::size_t> read(std::span<char> into, bool wait_a_moment = false);
     bool holds_more() const; // the next read finds bytes that no wait tells of
 
     // How many bytes it took off the front. Nothing: the connection has ended.
-    std::optional<std::size_t> write(std::span<const View> parts);
+    std::optional<std::size_t> write(std::span<const View> parts, bool wait_a_moment = false);
     bool unsent() const; // some of what it took still waits: write on, with nothing more if need be
 
     // Until the socket is ready for reading (POLLIN) or writing (POLLOUT), or the alarm rings. False: the time is up.
@@ -70,10 +71,10 @@ private:
     struct Tls;
 
     void shake_hands(const std::string &host, Clock::time_point until);
-    std::optional<std::size_t> receive(std::span<char> into);
-    std::optional<std::size_t> send(std::span<const View> parts);
-    bool receive_sealed();
-    bool send_sealed();
+    std::optional<std::size_t> receive(std::span<char> into, bool wait_a_moment);
+    std::optional<std::size_t> send(std::span<const View> parts, bool wait_a_moment);
+    bool receive_sealed(bool wait_a_moment);
+    bool send_sealed(bool wait_a_moment);
 
     Descriptor socket_;
     std::unique_ptr<Tls> tls_;
