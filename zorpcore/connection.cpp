@@ -89,6 +89,11 @@ HeapBlock sound_body(Frame &reply)
     return nothing;
 }
 
+void wake(std::span<const Doorbell::Word *const> sleepers)
+{
+    for (const Doorbell::Word *const sleeper : sleepers) Doorbell::wake(sleeper);
+}
+
 std::shared_ptr<Connection::Peer> describe_peer(int socket, const CipherPair &ciphers)
 {
     const auto peer = std::make_shared<Connection::Peer>();
@@ -119,8 +124,18 @@ std::int32_t Patience::over(Clock::time_point heard) const
 }
 
 // A call that waits for its reply.
+//
+// Waking a thread takes longer than most of a call. So whoever has news for many callers wakes two of them, and each of these
+// wakes two others.
 struct Connection::Caller {
     enum News : std::uint32_t { answered = 1, to_read = 2, cancelled = 4 };
+
+    Caller() = default;
+    ~Caller() { wake_others(); }
+    Caller(const Caller &) = delete;
+    Caller &operator=(const Caller &) = delete;
+
+    void wake_others() { wake(std::exchange(others, {})); }
 
     std::uint32_t number = 0;
     Doorbell bell;
@@ -129,9 +144,8 @@ struct Connection::Caller {
     std::int32_t code = 0;
     HeapBlock reply;
 
-    // Waking a thread takes longer than most of a call. So whoever has news for many wakes two of them, and these the others.
     std::uint32_t news = 0;
-    Sleepers sleepers{};
+    Sleepers others{};
 };
 
 // Holds the lock. When it gives it back, those who were told something wake up.
@@ -146,11 +160,6 @@ public:
     }
     Visit(const Visit &) = delete;
     Visit &operator=(const Visit &) = delete;
-
-    static void wake(const Sleepers &sleepers)
-    {
-        for (const Doorbell::Word *const sleeper : sleepers) Doorbell::wake(sleeper);
-    }
 
 private:
     Connection &connection_;
@@ -355,8 +364,10 @@ std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patien
     bool soon = true;                        // the reply is likely to come
     std::uint32_t news = caller.bell.take(); // and may have been faster
     for (;;) {
-        if (news) Visit::wake(std::exchange(caller.sleepers, {}));
-        if (news & Caller::to_read) caller.reads = true;
+        if (news & Caller::to_read) {
+            caller.reads = true;
+            caller.wake_others();
+        }
         if (news & Caller::answered || (code = patience.over(heard_))) break;
         if (caller.reads && (soon || stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_))) soon = receive(&caller, soon);
         news = caller.reads ? caller.bell.take() : caller.bell.wait(patience.end(heard_));
@@ -491,7 +502,7 @@ Connection::Sleepers Connection::ring_bells()
     };
     const Sleepers first = two_from(0);
     for (std::size_t i = 0; i < told_.size(); ++i) {
-        told_[i]->sleepers = two_from(2 * i + 2);
+        told_[i]->others = two_from(2 * i + 2);
         told_[i]->bell.ring(told_[i]->news); // after this the caller may be gone
     }
     told_.clear();
