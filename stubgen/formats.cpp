@@ -117,8 +117,10 @@ Format reply(const Operation &operation, bool own_storage)
         if (variable.way == Way::in) return;
         // The decoder takes the address of a pointer to the caller's array. Texts get an array of their own first.
         const bool in_place = variable.shape == Shape::array && variable.kind != Kind::text;
-        add(format, received_token(variable, own_storage), variable, in_place ? storage(i) : read_as(i, "void *"),
-            read_as(variable.count_index, "void *"));
+        std::string token = received_token(variable, own_storage);
+        // Here an answer that isn't there is refused.
+        if (own_storage && operation.marks.contains("verdict") && variable.shape == Shape::pointer) token.erase(1, 1);
+        add(format, token, variable, in_place ? storage(i) : read_as(i, "void *"), read_as(variable.count_index, "void *"));
     });
     return format;
 }
@@ -155,12 +157,11 @@ Format request(const Operation &operation)
 Format rebuild(const Operation &operation)
 {
     Format format;
-    visit_in_wire_order(operation, [&](int i, const Variable &variable, const Variable *count) {
+    visit_in_wire_order(operation, [&](int i, const Variable &variable, const Variable *) {
         const std::string token = rebuilt_token(sent_token(variable));
         const bool is_replaced = variable.way == Way::in && !variable.original && variable.kind != Kind::session_handle;
         const std::string place = is_replaced ? storage(i) : unused;
-        add(format, token, variable, token == "%O" ? place + ", " + place : place,
-            count && count->way == Way::in_out ? read_as(variable.count_index, "void *") : storage(variable.count_index));
+        add(format, token, variable, token == "%O" ? place + ", " + place : place, "nullptr"); // a count has its own token
     });
     if (runs_in_session(operation)) add(format, "%8n", unused);
     return format;

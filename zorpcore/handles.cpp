@@ -46,6 +46,12 @@ void write(Field &field, Field value)
     std::atomic_ref(field).store(value, std::memory_order_relaxed);
 }
 
+void copy_credentials(const TessaryServerHandle *handle, char **username, char **password)
+{
+    *username = tessary_core_strdup(handle->username);
+    *password = tessary_core_strdup(handle->password);
+}
+
 // Without a link: the record goes when its handle is disconnected, which may be before the copy does.
 char *copy_host(const char *host)
 {
@@ -169,6 +175,25 @@ int32 trpc_blocking_CON_report_event(TessaryServerHandle *handle, int32 con_hand
 
 int32 tessary_is_pipe(TessaryServerHandle *) { return 0; } // every connection runs over a socket
 
+void tessary_copy_credentials(TessaryServerHandle *handle, char **username, char **password)
+{
+    const std::lock_guard lock(all().lock);
+    copy_credentials(handle, username, password);
+}
+
+void tessary_replace_credentials(TessaryServerHandle *handle, const char *username, const char *password)
+{
+    char *new_username = tessary_core_strdup(username);
+    char *new_password = tessary_core_strdup(password);
+    {
+        const std::lock_guard lock(all().lock);
+        std::swap(handle->username, new_username);
+        std::swap(handle->password, new_password);
+    }
+    tessary_core_free(new_username);
+    tessary_core_free(new_password);
+}
+
 int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, TessaryServerHandle *source)
 {
     if (!destination) return TESSARY_RESULT_BAD_PARAM;
@@ -179,8 +204,7 @@ int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, Te
 
     const std::lock_guard lock(all().lock);
     copy->hostname = copy_host(read(source->hostname));
-    copy->username = tessary_core_strdup(read(source->username));
-    copy->password = tessary_core_strdup(read(source->password));
+    copy_credentials(source, &copy->username, &copy->password);
     copy->uid = read(source->uid);
     copy->timeout_seconds = read(source->timeout_seconds);
     copy->trpc_version = read(source->trpc_version);

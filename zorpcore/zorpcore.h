@@ -184,6 +184,9 @@ int32 tessary_is_pipe(TessaryServerHandle *handle);
 /* A copy of a server handle for an event that outlives its callback, and its release. */
 int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, TessaryServerHandle *source);
 void tessary_freeTessaryServerHandle(TessaryServerHandle *handle);
+/* The texts with which a handle logs in, copied and replaced in one piece: calls read them while they are revised. */
+void tessary_copy_credentials(TessaryServerHandle *handle, char **username, char **password);
+void tessary_replace_credentials(TessaryServerHandle *handle, const char *username, const char *password);
 
 /* --- Events that a server pushes. Callbacks of one connection run one at a time, on a thread of their own. */
 typedef struct zorpcore_report { /* what is reported into an event channel: 56 bytes */
