@@ -174,6 +174,7 @@ struct Operation {
     bool push = false;         // one way
     bool subscription = false; // refused without a ticket and without a callback
     bool worker = false;       // never runs on the thread that waits for it
+    bool verdict = false;      // without a result in its reply it has failed
     bool gate = true;          // asks whether the server has the call with this interface
     int8 carrier = -1;         // the handle whose connection carries the call, as an index; -1: none
     int8 other_session = -1;   // a second session, which must be open too

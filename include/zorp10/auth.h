@@ -57,13 +57,13 @@ ZORP_CLIENT TessaryResult AUTH_openSession(
 ZORP_CLIENT TessaryResult AUTH_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* Passwords. */
-ZORP_REMOTE TessaryResult AUTH_verifyPassword(
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_verifyPassword(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
     ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_verifyPasswordUTF8(
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_verifyPasswordUTF8(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
     ZORP_MASKED ZORP_CREDENTIAL char *password,
