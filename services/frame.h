@@ -172,9 +172,9 @@ struct Operation {
     bool unchecked = false;    // takes a server handle in any state
     bool once = false;         // not repeated once its request went out
     bool push = false;         // one way
+    bool verdict = false;      // no answer is a failure, never a yes
     bool subscription = false; // refused without a ticket and without a callback
     bool worker = false;       // never runs on the thread that waits for it
-    bool verdict = false;      // without a result in its reply it has failed
     bool gate = true;          // asks whether the server has the call with this interface
     int8 carrier = -1;         // the handle whose connection carries the call, as an index; -1: none
     int8 other_session = -1;   // a second session, which must be open too

@@ -20,7 +20,7 @@ int32 pass_gate(const Operation &operation, TessaryServerHandle *handle)
 int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, const Wire &wire, bool confirmed,
            CoreBlock &reply)
 {
-    if (has_negative_count(operation, arguments)) return ZORPCORE_BAD_COUNT;
+    if (has_bad_count(operation, arguments)) return ZORPCORE_BAD_COUNT;
     char *encoded = nullptr;
     const int32 length = operation.encode(wire, &encoded, arguments);
     const CoreBlock request(encoded);

@@ -183,6 +183,8 @@ Connection::Connection(const std::string &host, std::int32_t port, bool tls, std
     version = welcome->version;
     event_channel_ = welcome->con_handle;
     peer_ = describe_peer(stream_.socket(), *ciphers);
+    peer_->port = port;
+    peer_->tls = tls;
 }
 
 Frame Connection::shake_hands(const protocol::Hello &hello, Clock::time_point until)
@@ -250,7 +252,8 @@ void Connection::lose(const char *reason)
     }
     stream_.cut();
     if (number_ == 0) return; // still being set up
-    if (trpc_tessary_global_get_debug_bitmask() & 1) tessary_trace1(__FILE__, __LINE__, "connection %d ends: %s\n", number_, reason);
+    if (trpc_tessary_global_get_debug_bitmask() & 1)
+        tessary_trace1(__FILE__, __LINE__, "connection %d ends: %s\n", number_, reason);
     if (!closed_) signal_break(number_);
 }
 

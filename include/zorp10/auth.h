@@ -90,7 +90,7 @@ ZORP_CLIENT TessaryResult AUTH_analyzePasswordEx(
     ZORP_MASKED char *password,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_needPassword(
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_needPassword(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
     ZORP_OUT ZORP_ARRAY(boolean, needs_password, num_users),
@@ -154,7 +154,7 @@ ZORP_REMOTE TessaryResult AUTH_createClass(
 ZORP_REMOTE TessaryResult AUTH_deleteClass(TessarySessionHandle *handle, char *classname, ZORP_TICKET);
 
 /* Whether a user is allowed a class on a device. */
-ZORP_REMOTE TessaryResult AUTH_checkAccessByName(
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByName(
     TessarySessionHandle *handle,
     int32 device_index,
     char *classname,
@@ -162,7 +162,7 @@ ZORP_REMOTE TessaryResult AUTH_checkAccessByName(
     ZORP_OUT boolean *allowed,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_checkAccessByIndex(
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByIndex(
     TessarySessionHandle *handle,
     int32 device_index,
     int32 class_index,
@@ -171,7 +171,7 @@ ZORP_REMOTE TessaryResult AUTH_checkAccessByIndex(
     ZORP_TICKET);
 
 /* *num_classes is the room in allowed, then the number of entries that came. */
-ZORP_REMOTE TessaryResult AUTH_checkAccessAll(
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessAll(
     TessarySessionHandle *handle,
     int32 device_index,
     ZORP_CREDENTIAL char *username,
