@@ -10,7 +10,7 @@
 #include "caretaker.h"
 #include "events.h"
 #include "handles.h"
-#include "signal.h"
+#include "wakeup.h"
 
 namespace zorpcore {
 

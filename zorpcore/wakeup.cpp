@@ -1,4 +1,4 @@
-#include "signal.h"
+#include "wakeup.h"
 
 #include <linux/futex.h>
 #include <sys/syscall.h>
