@@ -8,7 +8,6 @@
 #include "api/connection.h"
 #include "api/connection_record.h"
 #include "api/credentials.h"
-#include "api/service_call.h"
 #include "core/debug.h"
 #include "layers.h"
 
@@ -210,7 +209,7 @@ TessaryResult Attempt::set_up(int32 uid, int32 version)
 bool Attempt::ask_for_encryption()
 {
     if (connecting_.record && read(handle_->encrypted))
-        return service_call(handle_, "trpc_encrypt", nullptr, limit_, connecting_.ticket) >= 0;
+        return trpc_blocking_INIT_encrypt(handle_, connecting_.ticket) == TESSARY_RESULT_OK;
     if (read(handle_->trpc_version) >= 12) write(handle_->encrypted, 0);
     return true;
 }
@@ -239,6 +238,7 @@ TessaryResult Attempt::finish()
     write(record->custom_impose, read(handle_->trpc_version) > 13 ? 1 : traits_.custom_impose);
     write(record->rip_hold_new_job, traits_.rip_hold_new_job);
     write(record->archive_workaround, traits_.archive_workaround);
+    write(record->event_con_handle, -1);
     write(record->event_channel_ready, 0);
     return introduce_application(connecting_, handle_, record, port_, limit_);
 }

@@ -188,12 +188,6 @@ TessaryResult result_of_login(int32 answer)
     }
 }
 
-// Others may be reading the text, so one that hasn't changed stays.
-void keep(char *&text, const char *given)
-{
-    if (!text || std::strcmp(text, given) != 0) tessary_core_free(std::atomic_ref(text).exchange(tessary_core_strdup(given)));
-}
-
 } // namespace
 
 TessaryResult log_in(const Connecting &connecting, TessaryServerHandle *handle)
@@ -268,13 +262,13 @@ void Introduction::name_application()
     const ConnectSettings &settings = connecting_.settings;
     if (const char *const name = settings.application_name ? settings.application_name : std::getenv("_")) {
         if (const int32 code = tell("trpc_set_application_name", name); code == 0)
-            keep(record_->application_name, name);
+            replace_text(record_->application_name, name);
         else
             tessary_trace1(__FILE__, __LINE__, "WARNING: trpc_set_application_name returns %d\n", code);
     }
     if (const char *const key = settings.application_key) {
         if (const int32 code = tell("trpc_set_application_key", key); code == 0)
-            keep(record_->application_key, key);
+            replace_text(record_->application_key, key);
         else
             DEBUG_TRACE("WARNING: trpc_set_application_key returns %d\n", code);
     }

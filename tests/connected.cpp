@@ -21,5 +21,5 @@ Connected::~Connected()
     tessary_uninit_packager(&handle_, record_, 1);
     tessary_trpc_io_disconnect(handle_.uid);
     zorp10::release_tshx(record_);
-    tessary_core_free(handle_.hostname);
+    for (char *const text : {handle_.hostname, handle_.username, handle_.password}) tessary_core_free(text);
 }
