@@ -106,12 +106,12 @@ int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, 
     if (!connection) return ZORPCORE_NO_CONNECTION;
 
     protocol::Call call{.name = name,
-                              .fingerprint = fingerprint ? fingerprint : "",
-                              .version = version,
-                              .major = major,
-                              .minor = minor,
-                              .one_way = bulk != 0,
-                              .request = {request, static_cast<std::size_t>(length)}};
+                        .fingerprint = fingerprint ? fingerprint : "",
+                        .version = version,
+                        .major = major,
+                        .minor = minor,
+                        .one_way = bulk != 0,
+                        .request = {request, static_cast<std::size_t>(length)}};
     const Connection::Limits limits{total_timeout, idle_timeout, ticket};
     try {
         // The texts of service calls are secrets, some of them.

@@ -58,8 +58,9 @@ void Caretaker::work() const
     std::deque<Resting> resting;
     for (;;) {
         using std::chrono::milliseconds;
-        const auto left = resting.empty() ? milliseconds(-1)
-                                          : std::max(milliseconds(0), std::chrono::ceil<milliseconds>(resting.front().until - Clock::now()));
+        const auto left = resting.empty()
+                              ? milliseconds(-1)
+                              : std::max(milliseconds(0), std::chrono::ceil<milliseconds>(resting.front().until - Clock::now()));
         epoll_event events[16];
         const int count = epoll_wait(epoll_.number(), events, std::size(events), static_cast<int>(left.count()));
         for (int i = 0; i < count; ++i) {

@@ -10,7 +10,7 @@
 #include "caretaker.h"
 #include "events.h"
 #include "handles.h"
-#include "wakeup.h"
+#include "doorbell.h"
 
 namespace zorpcore {
 
@@ -110,7 +110,7 @@ struct Connection::Caller {
     enum News : std::uint32_t { answered = 1, to_read = 2, cancelled = 4 };
 
     std::uint32_t number = 0;
-    Signal signal;
+    Doorbell bell;
     bool waits = false; // and may be asked to read
     std::int32_t code = 0;
     HeapBlock reply;
@@ -122,7 +122,7 @@ public:
     ~Wakeup() { wake(); }
     void tell(Caller &caller, std::uint32_t news)
     {
-        const Signal::Word *const sleeper = caller.signal.give(news);
+        const Doorbell::Word *const sleeper = caller.bell.ring(news);
         if (!sleeper) return;
         if (count_ == sleepers_.size()) wake();
         sleepers_[count_++] = sleeper;
@@ -131,10 +131,10 @@ public:
 private:
     void wake()
     {
-        for (const Signal::Word *const sleeper : std::span(sleepers_).first(std::exchange(count_, 0))) Signal::wake(sleeper);
+        for (const Doorbell::Word *const sleeper : std::span(sleepers_).first(std::exchange(count_, 0))) Doorbell::wake(sleeper);
     }
 
-    std::array<const Signal::Word *, 32> sleepers_;
+    std::array<const Doorbell::Word *, 32> sleepers_;
     std::size_t count_ = 0;
 };
 
@@ -201,7 +201,6 @@ Connection::Connection(const std::string &host, std::int32_t port, bool tls, std
     version = welcome->version;
     event_channel_ = welcome->con_handle;
     peer_ = describe_peer(stream_.socket(), *ciphers);
-    peer_->port = port;
     peer_->tls = tls;
 }
 
@@ -274,7 +273,7 @@ void Connection::lose(const char *reason)
         for (const auto &[number, caller] : callers_) {
             if (!caller) continue;
             caller->code = ZORPCORE_CONNECTION_LOST;
-            Signal::wake(caller->signal.give(Caller::answered));
+            Doorbell::wake(caller->bell.ring(Caller::answered));
         }
         callers_.clear();
         turn_to_write_.notify_all();
@@ -307,7 +306,7 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
     std::int32_t code = send(lock, message, patience, true);
     if (code == 0)
         code = wait_for_reply(lock, caller, patience);
-    else if (message.begun && !lost_)
+    else if (message.begun)
         callers_[caller.number] = nullptr;
     else
         callers_.erase(caller.number);
@@ -332,29 +331,29 @@ std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patien
     lock.unlock();
 
     std::int32_t code = 0;
-    std::uint32_t news = caller.signal.take(); // the reply may have been faster
+    std::uint32_t news = caller.bell.take(); // the reply may have been faster
     for (;;) {
         reads |= (news & Caller::to_read) != 0;
         if (news & Caller::answered || (code = patience.over(heard_))) break;
         if (reads && stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_)) receive();
-        news = reads ? caller.signal.take() : caller.signal.wait(patience.end(heard_));
+        news = reads ? caller.bell.take() : caller.bell.wait(patience.end(heard_));
     }
     if (code == 0 && !reads) return caller.code;
 
     Wakeup wakeup;
     const Lock leaving = enter();
-    news |= caller.signal.take(); // nothing more can come from now on
+    news |= caller.bell.take(); // nothing more can come from now on
+    const bool answered = news & Caller::answered;
+    if (!answered) callers_[caller.number] = nullptr;
     if (reads || news & Caller::to_read) pass_on_reading(wakeup);
-    if (news & Caller::answered) return caller.code;
-    if (!lost_) callers_[caller.number] = nullptr;
-    return code;
+    return answered ? caller.code : code;
 }
 
 // From any thread: its call is cancelled.
 void Connection::wake(Caller *caller)
 {
     const std::lock_guard lock(lock_);
-    if (caller) Signal::wake(caller->signal.give(Caller::cancelled));
+    if (caller) Doorbell::wake(caller->bell.ring(Caller::cancelled));
     turn_to_write_.notify_all();
     reader_alarm_.ring();
     writer_alarm_.ring();

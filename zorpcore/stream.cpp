@@ -112,10 +112,7 @@ std::optional<std::size_t> outcome(ssize_t size)
 
 } // namespace
 
-Clock::time_point in_seconds(std::int32_t seconds)
-{
-    return seconds < 1 ? never : Clock::now() + std::chrono::seconds(seconds);
-}
+Clock::time_point in_seconds(std::int32_t seconds) { return seconds < 1 ? never : Clock::now() + std::chrono::seconds(seconds); }
 
 Descriptor::~Descriptor()
 {
@@ -147,7 +144,8 @@ struct Stream::Tls {
     Bytes out;                     // for the writing one: what the socket still has to take
 };
 
-Stream::Stream(const std::string &host, std::int32_t port, bool tls, Clock::time_point until) : socket_(connect(host, port, until))
+Stream::Stream(const std::string &host, std::int32_t port, bool tls, Clock::time_point until)
+    : socket_(connect(host, port, until))
 {
     if (tls) shake_hands(host, until);
 }

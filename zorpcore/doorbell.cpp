@@ -1,4 +1,4 @@
-#include "wakeup.h"
+#include "doorbell.h"
 
 #include <linux/futex.h>
 #include <sys/syscall.h>
@@ -6,9 +6,9 @@
 
 namespace zorpcore {
 
-static_assert(sizeof(Signal::Word) == sizeof(std::uint32_t) && Signal::Word::is_always_lock_free);
+static_assert(sizeof(Doorbell::Word) == sizeof(std::uint32_t) && Doorbell::Word::is_always_lock_free);
 
-std::uint32_t Signal::wait(Clock::time_point until)
+std::uint32_t Doorbell::wait(Clock::time_point until)
 {
     using namespace std::chrono;
     const auto time = until.time_since_epoch();
@@ -20,7 +20,7 @@ std::uint32_t Signal::wait(Clock::time_point until)
 }
 
 // The word may be gone by now. Then nobody sleeps there, or somebody who looks again.
-void Signal::wake(const Word *word)
+void Doorbell::wake(const Word *word)
 {
     if (word) syscall(SYS_futex, word, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
 }

@@ -7,7 +7,7 @@
 
 namespace zorpcore {
 
-class Signal {
+class Doorbell {
 public:
     using Word = std::atomic<std::uint32_t>;
 
@@ -17,7 +17,7 @@ public:
 
     // Gives the thread bits below 1 << 31. It may be gone once it has them, so that it has to be woken by the word's address:
     // NULL when it isn't asleep.
-    [[nodiscard]] const Word *give(std::uint32_t bits)
+    [[nodiscard]] const Word *ring(std::uint32_t bits)
     {
         return word_.fetch_or(bits, std::memory_order_release) & asleep ? &word_ : nullptr;
     }
