@@ -20,6 +20,8 @@ Connected::~Connected()
 {
     tessary_uninit_packager(&handle_, record_, 1);
     tessary_trpc_io_disconnect(handle_.uid);
-    for (char *text : {handle_.hostname, record_->protocol, record_->dump_file}) tessary_core_free(text);
+    for (char *text : {handle_.hostname, handle_.username, handle_.password, record_->protocol, record_->dump_file,
+                       record_->client_key, record_->client_version})
+        tessary_core_free(text);
     tessary_core_free(record_);
 }

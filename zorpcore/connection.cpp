@@ -183,7 +183,6 @@ Connection::Connection(const std::string &host, std::int32_t port, bool tls, std
     version = welcome->version;
     event_channel_ = welcome->con_handle;
     peer_ = describe_peer(stream_.socket(), *ciphers);
-    peer_->port = port;
     peer_->tls = tls;
 }
 
