@@ -64,4 +64,24 @@ tshx *create_or_set_new_tshx(TessaryServerHandle *handle, const char *hostname, 
     return record;
 }
 
+void unlink_tshx(TessaryServerHandle *handle)
+{
+    char *const tag = handle->hostname + std::strlen(handle->hostname) + 1;
+    for (std::size_t i = 0; i < tag_size; ++i) write(tag[i], '!');
+}
+
+void release_tshx(tshx *record)
+{
+    for (int32 i = 0; i < record->core_count; ++i) {
+        tessary_core_free(record->core_names[i]);
+        tessary_core_free(record->core_values[i]);
+    }
+    for (char **const texts : {record->core_names, record->core_values}) tessary_core_free(texts);
+    for (char *const text : {record->protocol, record->application_name, record->application_key, record->client_key,
+                             record->client_version, record->dump_file})
+        tessary_core_free(text);
+    osa_mutex_destroy(record->fbsignal);
+    tessary_core_free(record);
+}
+
 } // namespace zorp10

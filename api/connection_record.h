@@ -10,4 +10,8 @@ namespace zorp10 {
 // Without a handle or a host text nothing is linked. NULL: no memory, and nothing has changed.
 tshx *create_or_set_new_tshx(TessaryServerHandle *handle, const char *hostname, const char *protocol, tshx *existing, int32 port);
 
+// From now on nobody finds the record through the handle. Comes before its release.
+void unlink_tshx(TessaryServerHandle *handle);
+void release_tshx(tshx *record); // with everything it owns
+
 } // namespace zorp10

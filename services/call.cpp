@@ -72,4 +72,9 @@ void forbid_repetition()
     if (BodyRun::innermost()) BodyRun::innermost()->repeatable = false;
 }
 
+void forbid_waiting()
+{
+    if (BodyRun::innermost()) BodyRun::innermost()->waits = false;
+}
+
 } // namespace zorp10

@@ -63,13 +63,14 @@ extern thread_local bool outputs_arrived;
 // One run of a body by its retry layer, for as long as it lives.
 class BodyRun {
 public:
-    BodyRun() : outer_(innermost_) { innermost_ = this; }
+    BodyRun() : waits(!innermost_ || innermost_->waits), outer_(innermost_) { innermost_ = this; }
     ~BodyRun() { innermost_ = outer_; }
     BodyRun(const BodyRun &) = delete;
     BodyRun &operator=(const BodyRun &) = delete;
 
     bool went_out = false; // a request that must not be repeated
     bool repeatable = true;
+    bool waits; // for its connection to be re-established
 
     static BodyRun *innermost() { return innermost_; }
     static void note_request()

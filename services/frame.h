@@ -206,9 +206,12 @@ Slot remote_call(const Operation &, const Slot *arguments);
 Slot client_version(const Operation &, const Slot *arguments);
 Slot clocked(const Operation &, const Slot *arguments); // the retry layer of an operation without a ticket
 
-// What a body written by hand can say to the retry layer that runs it. Both speak of this thread's innermost such body.
+// What a body written by hand can say to the retry layer that runs it. All speak of this thread's innermost such body.
 bool request_went_out();  // since the body started, a call marked as not to be repeated reached the wire
 void forbid_repetition(); // whatever the result, this body isn't run again for this call
+// The calls that the body makes from now on fail at once when their connection is down. Whoever re-establishes a connection
+// would otherwise wait for itself.
+void forbid_waiting();
 
 // From typed C functions to slots and back.
 template <class Result, class... Arguments>

@@ -104,7 +104,7 @@ int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, 
     const auto connection = Connection::find(uid);
     if (!connection) return ZORPCORE_NO_CONNECTION;
 
-    const protocol::Call call{.name = name,
+    protocol::Call call{.name = name,
                               .fingerprint = fingerprint ? fingerprint : "",
                               .version = version,
                               .major = major,
@@ -113,6 +113,13 @@ int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, 
                               .request = {request, static_cast<std::size_t>(length)}};
     const Connection::Limits limits{total_timeout, idle_timeout, ticket};
     try {
+        // The texts of service calls are secrets, some of them.
+        Bytes sealed;
+        if (!fingerprint && length > 0) {
+            sealed = connection->peer()->out.cipher->seal(call.request);
+            if (sealed.empty()) return ZORPCORE_MALFORMED;
+            call.request = sealed;
+        }
         if (bulk) {
             const int32 code = connection->push(call, limits);
             return code == 0 ? ZORPCORE_ONE_WAY : code;

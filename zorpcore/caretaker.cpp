@@ -14,10 +14,10 @@ namespace {
 
 constexpr auto rest = std::chrono::milliseconds(5); // for a connection that a call was reading
 
-epoll_event interest(std::int32_t connection, bool output)
+epoll_event interest(std::int32_t connection, bool input, bool output)
 {
     epoll_event event{};
-    event.events = EPOLLIN | EPOLLONESHOT | (output ? EPOLLOUT : 0u);
+    event.events = EPOLLONESHOT | (input ? EPOLLIN : 0u) | (output ? EPOLLOUT : 0u);
     event.data.u64 = static_cast<std::uint64_t>(connection);
     return event;
 }
@@ -39,13 +39,13 @@ Caretaker::Caretaker() : epoll_(epoll_create1(EPOLL_CLOEXEC))
 
 void Caretaker::adopt(std::int32_t connection, int socket) const
 {
-    epoll_event event = interest(connection, false);
+    epoll_event event = interest(connection, true, false);
     if (epoll_ctl(epoll_.number(), EPOLL_CTL_ADD, socket, &event) != 0) throw Refusal{-4};
 }
 
-void Caretaker::watch(std::int32_t connection, int socket, bool output) const
+void Caretaker::watch(std::int32_t connection, int socket, bool input, bool output) const
 {
-    epoll_event event = interest(connection, output);
+    epoll_event event = interest(connection, input, output);
     epoll_ctl(epoll_.number(), EPOLL_CTL_MOD, socket, &event);
 }
 

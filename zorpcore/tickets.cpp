@@ -53,7 +53,7 @@ struct Steps {
 struct Ticket : std::enable_shared_from_this<Ticket> {
     int64 id = 0;
     const TessaryNBTicket *record = nullptr; // only ever compared
-    std::atomic<TessaryServerHandle *> handle = nullptr;
+    TessaryServerHandle *handle = nullptr;
     TessaryResult (*layer)(void *block) = nullptr;
     void *block = nullptr;
     bool lent = false; // the caller waits at once and runs the work itself, unless somebody else asks for the ticket first
@@ -100,7 +100,6 @@ public:
     Engagement(const Engagement &) = delete;
     Engagement &operator=(const Engagement &) = delete;
 
-    static Ticket *current() { return innermost ? &innermost->ticket_ : nullptr; }
     static Ticket *with(const TessaryNBTicket *record)
     {
         for (const Engagement *at = innermost; at; at = at->outer_)
@@ -374,11 +373,6 @@ TicketWatch::~TicketWatch()
 
 bool TicketWatch::cancelled() const { return ticket_ && ticket_->cancelled; }
 bool TicketWatch::ended() const { return ticket_ && ticket_->ended; }
-
-void work_on_handle(TessaryServerHandle *handle)
-{
-    if (Ticket *ticket = Engagement::current()) ticket->handle = handle;
-}
 
 } // namespace zorpcore
 

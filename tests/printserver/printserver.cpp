@@ -410,10 +410,10 @@ void PrintServer::stop()
     cut_connections();
 }
 
-void PrintServer::start()
+void PrintServer::start(Ports ports)
 {
-    impl_->port.start([this](Socket socket) { impl_->accept(std::move(socket), nullptr); });
-    if (impl_->tls_port)
+    if (ports != Ports::tls) impl_->port.start([this](Socket socket) { impl_->accept(std::move(socket), nullptr); });
+    if (impl_->tls_port && ports != Ports::plain)
         impl_->tls_port->start([this](Socket socket) { impl_->accept(std::move(socket), impl_->certificate->context()); });
 }
 
