@@ -81,10 +81,10 @@ ZORP_REMOTE TessaryResult AUTH_setPassword(
     ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_TICKET);
 
-/* Whether a new password is good enough: 8 to 15 characters without too many repetitions. Needs no server. */
+/* Whether a new password is good enough: 8 to 15 characters (UTF-8) that aren't all the same. Needs no server. */
 ZORP_LOCAL TessaryResult AUTH_analyzePassword(ZORP_MASKED char *password);
 
-/* By the server's own rule. */
+/* By the server's own rule. A server without one takes every password. */
 ZORP_CLIENT TessaryResult AUTH_analyzePasswordEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_MASKED char *password,
@@ -153,7 +153,7 @@ ZORP_REMOTE TessaryResult AUTH_createClass(
 
 ZORP_REMOTE TessaryResult AUTH_deleteClass(TessarySessionHandle *handle, char *classname, ZORP_TICKET);
 
-/* Whether a user is allowed a class on a device. */
+/* Whether a user is allowed a class on a device. *allowed is 0 unless the server says otherwise. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByName(
     TessarySessionHandle *handle,
     int32 device_index,
