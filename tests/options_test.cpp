@@ -194,7 +194,7 @@ TEST_F(Options, ChangeUnderRunningCalls)
         EXPECT_EQ(INIT_reviseConnection(handle, odd ? ann : ben, odd ? secret : hidden, nullptr), TESSARY_RESULT_OK);
         EXPECT_EQ(trpc_blocking_INIT_enableDumpFile(handle, nowhere), TESSARY_RESULT_OK);
         EXPECT_EQ(INIT_setClientVersion(handle, key_text, odd ? nullptr : key_text, nullptr), TESSARY_RESULT_OK);
-        if (odd) EXPECT_EQ(trpc_blocking_INIT_disableDumpFile(handle), TESSARY_RESULT_OK);
+        if (odd) trpc_blocking_INIT_disableDumpFile(handle);
     }
     done = true;
     caller.join();

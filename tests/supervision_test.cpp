@@ -21,9 +21,10 @@ class Online {
 public:
     explicit Online(const PrintServer &server, std::string protocol = "trpc")
     {
-        setenv("SSL_CERT_FILE", server.certificate_file().c_str(), 1);
         char host[] = "127.0.0.1";
-        const int32 port = protocol == "trpc" ? server.port() : server.tls_port();
+        const bool tls = protocol != "trpc";
+        if (tls) setenv("SSL_CERT_FILE", server.certificate_file().c_str(), 1);
+        const int32 port = tls ? server.tls_port() : server.port();
         EXPECT_EQ(INIT_connectToNonStandardServer(host, nullptr, nullptr, protocol.data(), port, -1, 5, &handle_, nullptr),
                   TESSARY_RESULT_OK);
     }
@@ -32,6 +33,7 @@ public:
     Online &operator=(const Online &) = delete;
 
     operator TessaryServerHandle *() { return &handle_; }
+    TessaryServerHandle *operator->() { return &handle_; }
     tshx &record() { return *tessary_get_tshx(&handle_); }
 
 private:
@@ -143,7 +145,6 @@ TEST(EventChannel, MayAnswerAfterTheWait)
         const auto listen = [](char *line, void *state) { *static_cast<std::string *>(state) += line; };
         tessary_trpc_trace_set_hook(listen, &traced);
         for (const int32 limit : {0, 90}) EXPECT_EQ(INIT_waitForEventChannelInit2(handle, limit, nullptr), TESSARY_RESULT_OK);
-        tessary_trpc_trace_set_hook(nullptr, nullptr);
         EXPECT_THAT(traced, HasSubstr("timed out after 10 msec"));
         EXPECT_THAT(traced, HasSubstr("timed out after 160 msec")); // 10 + 30 + 50 + 70
         server.straighten("trpc_set_interest");
@@ -161,6 +162,7 @@ TEST(EventChannel, MayAnswerAfterTheWait)
         con_delete_callback(uid, count, &taken);
         for (int i = 0; i < 100; ++i) server.push(initial_event, 1, record.event_con_handle, i);
     } // some of them are still on their way to a record that goes
+    tessary_trpc_trace_set_hook(nullptr, nullptr);
 }
 
 TEST(Monitor, LetsTheServerSleepAndEndsWithItsTicket)
