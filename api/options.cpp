@@ -46,7 +46,7 @@ void deliver(Value *output, Value value)
     if (output) *output = value;
 }
 
-void deliver(char **output, const char *text)
+void deliver_copy(char **output, const char *text)
 {
     if (output) *output = tessary_core_strdup(text);
 }
@@ -139,8 +139,8 @@ TessaryResult trpc_blocking_INIT_getConnectionVersion(TessaryServerHandle *handl
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
     const char *const other = tessary_is_pipe(handle) ? "pipe" : "socket";
     deliver(protocol_version, read(handle->trpc_version));
-    deliver(protocol_name, "trpc");
-    deliver(transport, read(handle->use_lpc) ? "lpc" : other);
+    deliver_copy(protocol_name, "trpc");
+    deliver_copy(transport, read(handle->use_lpc) ? "lpc" : other);
     deliver(is_encrypted, static_cast<boolean>(read(handle->encrypted) != 0));
     return TESSARY_RESULT_OK;
 }
@@ -154,7 +154,7 @@ TessaryResult trpc_blocking_INIT_getConnectedAddress(TessaryServerHandle *handle
     std::array<char, NI_MAXHOST> host{};
     if (getnameinfo(peer, length, host.data(), host.size(), nullptr, 0, NI_NUMERICHOST) != 0)
         return TESSARY_RESULT_HOST_NOT_FOUND;
-    deliver(address, host.data());
+    deliver_copy(address, host.data());
     return TESSARY_RESULT_OK;
 }
 

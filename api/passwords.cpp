@@ -40,7 +40,7 @@ struct Free {
 
 } // namespace
 
-// Judges a copy, so that nobody changes it meanwhile.
+// Judges a copy, so that nobody changes it meanwhile. The call trace shows that it is taken and released.
 TessaryResult trpc_blocking_AUTH_analyzePassword(char *password)
 {
     if (!password) return TESSARY_RESULT_AUTH_PWD_LIMIT_FAIL;

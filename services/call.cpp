@@ -46,9 +46,8 @@ bool has_bad_count(const Operation &operation, const Slot *arguments)
         if (counter.shape == Item::Shape::value) return given.as<int32>() < 0;
         if (counter.way != Item::Way::in_out) return false;
         const int32 count = count_behind(given);
-        if (item.shape != Item::Shape::array) return count < 0;
-        const bool has_array = arguments[&item - operation.parameters.data()].as<void *>();
-        return !given.as<void *>() || count < 0 || (count > 0 && !has_array);
+        const void *const array = arguments[&item - operation.parameters.data()].as<void *>();
+        return count < 0 || (operation.room && (!given.as<void *>() || (count > 0 && !array)));
     });
 }
 

@@ -49,8 +49,7 @@ inline TessaryNBTicket *ticket_of(const Operation &operation, const Slot *argume
 // TESSARY_RESULT_OK when calls can be made on the connection.
 TessaryResult state_of(TessaryServerHandle *handle);
 
-// Whether a count that the caller supplies for one of its arrays is negative or, where it tells the array's room, says
-// more than there is: the count itself or the array may be NULL.
+// Whether a count that the caller supplies for one of its arrays is negative, or missing where the call needs room.
 bool has_bad_count(const Operation &operation, const Slot *arguments);
 
 // A call on a connection to this very process needs no wire, unless a ticket wants it in the background.

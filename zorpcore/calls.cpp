@@ -32,7 +32,6 @@ ServedCalls &served_calls()
     static ServedCalls *const calls = new ServedCalls; // never destroyed, like all that calls need
     return *calls;
 }
-std::atomic<std::int32_t> served_port = 0;
 
 } // namespace
 
@@ -81,7 +80,7 @@ int32 tessary_get_connection_address(int32 uid, struct sockaddr **address, sockl
 int32 init_he_is_me(TessaryServerHandle *handle)
 {
     const Connection::Peer *const peer = peer_of(handle);
-    return peer && peer->on_this_host && peer->port == served_port;
+    return peer && peer->on_this_host;
 }
 
 int32 tessary_is_tls(TessaryServerHandle *handle)
@@ -187,8 +186,6 @@ void trpc_lpc_register(const char *name, trpc_lpc_function function)
     else
         served_calls().by_name.erase(name);
 }
-
-void trpc_lpc_set_server_port(int32 port) { served_port = port; }
 
 void tessary_core_heap_enable_lpc(void) {} // the served functions of this process use the same heap already
 

@@ -38,7 +38,6 @@ public:
         CipherState in;
         sockaddr_storage address{};
         socklen_t address_size = 0;
-        std::int32_t port = 0;
         bool tls = false;
         bool on_this_host = false;
         std::mutex lock;

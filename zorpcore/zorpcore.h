@@ -164,10 +164,9 @@ void trpc_client_add_fingerprints(TessaryServerHandle *handle, const char *reply
 typedef void (*trpc_lpc_function)(void);
 trpc_lpc_function trpc_lpc_lookup(const char *name);
 void trpc_lpc_register(const char *name, trpc_lpc_function function); /* NULL takes it out again */
-void trpc_lpc_set_server_port(int32 port);                            /* the port this process serves; 0: none */
 /* What the served function "trpc_server_lpc_test", a char *(void), answers. */
 #define TRPC_SERVER_LPC_ANSWER "yes, this is the server in the same process"
-int32 init_he_is_me(TessaryServerHandle *handle);                     /* non-zero: the server is this process */
+int32 init_he_is_me(TessaryServerHandle *handle);                     /* non-zero: the server runs on this host */
 void tessary_core_heap_enable_lpc(void);
 
 /* --- Connections. */
