@@ -18,10 +18,10 @@ constexpr char masked[] = "********"; // in traces, whatever the text
 // The server's features, as long as it lives.
 class Features {
 public:
-    explicit Features(TessaryServerHandle *handle) : result(FEAT_getFeatureList(handle, &names_, &values_, &count_, nullptr)) {}
+    explicit Features(TessaryServerHandle *handle) : result_(FEAT_getFeatureList(handle, &names_, &values_, &count_, nullptr)) {}
     ~Features()
     {
-        if (result != TESSARY_RESULT_OK) return;
+        if (result_ != TESSARY_RESULT_OK) return;
         freeStringList(names_, count_);
         freeStringList(values_, count_);
     }
@@ -36,7 +36,7 @@ public:
         return false;
     }
 
-    const TessaryResult result;
+    TessaryResult result() const { return result_; }
 
 private:
     static bool equal(const char *one, const char *other) { return one && std::strcmp(one, other) == 0; }
@@ -44,6 +44,7 @@ private:
     char **names_ = nullptr;
     char **values_ = nullptr;
     int32 count_ = 0;
+    const TessaryResult result_; // the last, since the call fills the others
 };
 
 // A service that refuses us is there all the same.
@@ -115,8 +116,8 @@ bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, S
         return false;
 
     const Features features(handle);
-    if (features.result != TESSARY_RESULT_OK) {
-        tessary_trace1(__FILE__, __LINE__, "FULLTRPC: FEAT_getFeatureList returns error %d\n", features.result);
+    if (features.result() != TESSARY_RESULT_OK) {
+        tessary_trace1(__FILE__, __LINE__, "FULLTRPC: FEAT_getFeatureList returns error %d\n", features.result());
         return false;
     }
     traits.custom_impose = features.has("CustomImpose");
@@ -126,9 +127,9 @@ bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, S
 bool always_check_certain_features(TessaryServerHandle *handle, ServerTraits &traits)
 {
     const Features features(handle);
-    if (features.result != TESSARY_RESULT_OK) {
-        tessary_trace1(__FILE__, __LINE__, "INIT (ACCF): FEAT_getFeatureList returns error %d\n", features.result);
-        return features.result == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
+    if (features.result() != TESSARY_RESULT_OK) {
+        tessary_trace1(__FILE__, __LINE__, "INIT (ACCF): FEAT_getFeatureList returns error %d\n", features.result());
+        return features.result() == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
     }
     if (features.has("rip and hold generates new job", "no")) traits.rip_hold_new_job = 0;
     if (!features.has("FEAT_VKT_ARCHIVE_BUG_FIXED")) return true;
