@@ -10,7 +10,7 @@
 
 #include "cipher.h"
 #include "printserver.h"
-#include "printserver/stream.h"
+#include "printserver/sockets.h"
 #include "zorpcore.h"
 
 namespace {
