@@ -169,9 +169,8 @@ TessaryResult init_connect(ConnectSettings settings, TessaryServerHandle *handle
     settings.application_key = key.get();
     if (settings.max_tries < 0) settings.max_tries = settings.auto_reconnect ? 0 : 2;
     const Connecting connecting{settings, ticket, handle, handle_out};
-    if (!settings.auto_reconnect) return attempt_until_connected(connecting);
-    forbid_waiting();
-    return keep_connected(connecting);
+    begin_set_up();
+    return settings.auto_reconnect ? keep_connected(connecting) : attempt_until_connected(connecting);
 }
 
 } // namespace

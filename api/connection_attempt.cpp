@@ -186,6 +186,7 @@ TessaryResult Attempt::set_up(int32 uid, int32 version)
 {
     DEBUG_TRACE("CHECKPOINT 2...\n");
     write(handle_->uid, uid);
+    if (connecting_.record) write(connecting_.record->fubar, not_ready);
     write(handle_->trpc_version, version);
     DEBUG_TRACE("CHECKPOINT 3...\n");
     // Later the handle has the name that the server knows, or what INIT_reviseConnection has put in its place.
@@ -198,7 +199,7 @@ TessaryResult Attempt::set_up(int32 uid, int32 version)
     const TimeLimit limit(handle_, limit_);
     if (!ask_for_encryption()) return TESSARY_RESULT_CONNECTION_FAILED;
     DEBUG_TRACE("CHECKPOINT 5...\n");
-    if (connecting_.record) write(connecting_.record->fubar, 0); // from here on calls are let through
+    if (connecting_.record) write(connecting_.record->fubar, connected); // from here on calls are let through
     if (!passes_probes() || is_too_old(version)) return TESSARY_RESULT_CONNECTION_FAILED;
     DEBUG_TRACE("CHECKPOINT 7...\n");
     const TessaryResult result = log_in(connecting_, handle_);
@@ -234,7 +235,7 @@ TessaryResult Attempt::finish()
     DEBUG_TRACE("CHECKPOINT 12...\n");
     tshx *const record = create_or_set_new_tshx(handle_, host_, kind_ ? kind_->c_str() : nullptr, connecting_.record, port_);
     if (!record) return TESSARY_RESULT_GENERAL_FAILURE;
-    if (!connecting_.record) write(record->fubar, 0);
+    if (!connecting_.record) write(record->fubar, connected);
     write(record->custom_impose, read(handle_->trpc_version) > 13 ? 1 : traits_.custom_impose);
     write(record->rip_hold_new_job, traits_.rip_hold_new_job);
     write(record->archive_workaround, traits_.archive_workaround);

@@ -36,7 +36,7 @@ tshx *new_record(const char *protocol, int32 port)
     if (!record) return nullptr;
     record->protocol = tessary_core_strdup(protocol);
     record->idle_timeout_secs = 8;
-    record->fubar = 2222;
+    record->fubar = not_ready;
     record->dump_file = tessary_core_strdup(trpc_tessary_global_get_dumpfile());
     record->port = port;
     return record;

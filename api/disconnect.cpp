@@ -48,7 +48,7 @@ TessaryResult close(TessaryServerHandle *handle, tshx *record)
     const int32 uid = read(handle->uid);
     DEBUG_TRACE("init_disconnect_ex: disconnecting trpc connection (uid %d, tshx %p)...\n", uid, static_cast<void *>(record));
     // An automatic connection that never came about has nothing to close.
-    const bool closing = uid > 0 || (record && read(record->fubar) == 2222);
+    const bool closing = uid > 0 || (record && read(record->fubar) == not_ready);
     if (closing)
         init_do_the_core_disconnect(handle, record, 1);
     else
@@ -107,7 +107,7 @@ void init_do_the_core_disconnect(TessaryServerHandle *handle, tshx *record, int3
 {
     const int32 uid = read(handle->uid);
     // The handle keeps the number of a closed connection: its events are still found by it.
-    const bool closed = record && std::atomic_ref(record->fubar).exchange(3333) == 3333;
+    const bool closed = record && std::atomic_ref(record->fubar).exchange(disconnected) == disconnected;
     if (uid <= 0) return;
     DEBUG_TRACE("init_do_the_core_disconnect: disconnecting old fubar connection... (tshx %p, uid %d, killpack %d)\n",
                 static_cast<void *>(record), uid, killpack);
@@ -140,6 +140,6 @@ TessaryResult trpc_blocking_INIT_forceDisconnect(TessaryServerHandle *handle)
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
     tshx *const record = tessary_get_tshx(handle);
     if (!record) return TESSARY_RESULT_GENERAL_FAILURE;
-    write(record->fubar, 1);
+    write(record->fubar, given_up);
     return TESSARY_RESULT_OK;
 }

@@ -71,9 +71,9 @@ void forbid_repetition()
     if (BodyRun::innermost()) BodyRun::innermost()->repeatable = false;
 }
 
-void forbid_waiting()
+void begin_set_up()
 {
-    if (BodyRun::innermost()) BodyRun::innermost()->waits = false;
+    if (BodyRun::innermost()) BodyRun::innermost()->sets_up = true;
 }
 
 } // namespace zorp10
