@@ -194,7 +194,8 @@ TEST_F(Frame, KeepsToTheCallersBuffers)
     server.teach("JOBM_getJobListWithAttributes", [&](const Received &) {
         const Value attributes = Value::record({Value::of(0), Value::none(), Value::none(), Value::none(), Value::none()});
         const Value id = Value::of(longer);
-        return Answer::with({Value::of(0), Value::of(3), Value::array({attributes, attributes, attributes}), Value::array({id, id, id})});
+        return Answer::with(
+            {Value::of(0), Value::of(3), Value::array({attributes, attributes, attributes}), Value::array({id, id, id})});
     });
     TessarySessionHandle session{1, handle};
     char ids[3][64] = {"", "", "untouched"};
@@ -305,6 +306,27 @@ TEST_F(Frame, TracesEachLayerUnderOneCallId)
     EXPECT_THAT(trace, HasSubstr("    return_value = 0 (TESSARY_RESULT_OK)\n"));
     EXPECT_THAT(trace, HasSubstr("  /* EXIT parameters already dumped for call id 1 */\n"));
     EXPECT_THAT(trace, HasSubstr("    features = NULL\n"));
+    std::remove(path.c_str());
+}
+
+TEST_F(Frame, LeavesAnAbandonedTicketToItsCaller)
+{
+    const std::string path = testing::TempDir() + "frame_abandoned_trace";
+    std::remove(path.c_str());
+    connection.record().dump_file = tessary_core_strdup(path.c_str());
+    server.bend("FEAT_getFeatureList", {.hold = true});
+    auto ticket = std::make_unique<TessaryNBTicket>();
+    ASSERT_EQ(features(ticket.get()), TESSARY_RESULT_OK);
+    const int64 id = ticket->ID;
+    EXPECT_EQ(NB_abandon(ticket.get()), TESSARY_RESULT_OK);
+    ticket->ID = -5;
+    ticket.reset();
+    server.release("FEAT_getFeatureList");
+
+    for (int i = 0; i < 1000 && file(path).find("return_value") == std::string::npos; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_THAT(file(path), HasSubstr("nbt->ID=" + std::to_string(id) + " "));
+    expect_features();
     std::remove(path.c_str());
 }
 
