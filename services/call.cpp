@@ -64,6 +64,14 @@ Slot run_in_process(const Operation &operation, const Slot *arguments)
     return served ? operation.in_process(served, arguments) : Slot(TESSARY_RESULT_FUNCTION_NOT_AVAILABLE);
 }
 
+Slot run_body(const Operation &operation, const Slot *arguments)
+try {
+    return operation.blocking(arguments);
+} catch (const std::exception &fault) {
+    tessary_trace1(__FILE__, __LINE__, "%s ends with an exception: %s\n", operation.name, fault.what());
+    return operation.returns == Operation::Returns::result ? Slot(TESSARY_RESULT_GENERAL_FAILURE) : Slot();
+}
+
 bool request_went_out() { return BodyRun::innermost() && BodyRun::innermost()->went_out; }
 
 void forbid_repetition()

@@ -56,6 +56,9 @@ bool has_bad_count(const Operation &operation, const Slot *arguments);
 bool served_in_process(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle);
 Slot run_in_process(const Operation &operation, const Slot *arguments);
 
+// What a body throws ends here, since an application may be written in C.
+Slot run_body(const Operation &operation, const Slot *arguments);
+
 // Whether this thread's latest remote call brought outputs that may be read.
 extern thread_local bool outputs_arrived;
 

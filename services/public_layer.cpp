@@ -161,7 +161,7 @@ Slot local_layer(const Operation &operation, const Slot *arguments)
     const Checked checked = check(operation, arguments);
     if (checked.refused) return Slot(checked.state);
     const bool runs = checked.state == TESSARY_RESULT_OK;
-    const Slot result = runs ? operation.blocking(arguments) : Slot(checked.state);
+    const Slot result = runs ? run_body(operation, arguments) : Slot(checked.state);
     trace.exit(arguments, result, runs ? outputs_after(operation, result) : CallTrace::Outputs::unset);
     return result;
 }

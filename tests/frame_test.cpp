@@ -249,6 +249,23 @@ TEST_F(Frame, WaitsForAConnectionThatIsKeptAlive)
     expect_features();
 }
 
+TEST_F(Frame, WaitsNoLongerThanItsTicket)
+{
+    TessaryNBTicket reconnecting{}, ticket{};
+    connection.record().reconnect_ticket = &reconnecting;
+    server.bend("FEAT_getFeatureList", {.cut = Bend::Cut::before_reply});
+    ASSERT_EQ(features(&ticket), TESSARY_RESULT_OK);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200)); // it has failed and pauses
+    const auto begin = std::chrono::steady_clock::now();
+    NB_cancel(&ticket);
+    TessaryResult result = TESSARY_RESULT_OK;
+    NB_blockAndCheck(&ticket, &result);
+    EXPECT_EQ(result, TESSARY_RESULT_CANCELED);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+    NB_destroy(&ticket);
+    names.count = 0;
+}
+
 TEST_F(Frame, SendsACallThatMustNotBeRepeatedOnlyOnce)
 {
     TessaryNBTicket reconnecting{};
