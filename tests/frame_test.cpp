@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <semaphore>
 #include <sstream>
 #include <thread>
 
@@ -335,13 +336,14 @@ TEST_F(Frame, LeavesAnAbandonedTicketToItsCaller)
     auto ticket = std::make_unique<TessaryNBTicket>();
     ASSERT_EQ(features(ticket.get()), TESSARY_RESULT_OK);
     const int64 id = ticket->ID;
+    std::binary_semaphore ended{0};
+    NB_registerCallback(ticket.get(), &ended, [](char *state) { reinterpret_cast<std::binary_semaphore *>(state)->release(); });
     EXPECT_EQ(NB_abandon(ticket.get()), TESSARY_RESULT_OK);
     ticket->ID = -5;
     ticket.reset();
-    server.release("FEAT_getFeatureList");
 
-    for (int i = 0; i < 1000 && file(path).find("return_value") == std::string::npos; ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    server.release("FEAT_getFeatureList");
+    ASSERT_TRUE(ended.try_acquire_for(std::chrono::seconds(10)));
     EXPECT_THAT(file(path), HasSubstr("nbt->ID=" + std::to_string(id) + " "));
     expect_features();
     std::remove(path.c_str());
