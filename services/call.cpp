@@ -43,8 +43,8 @@ bool has_bad_count(const Operation &operation, const Slot *arguments)
         if (item.count < 0) return false;
         const Item &counter = operation.parameters[item.count];
         const Slot &given = arguments[item.count];
-        if (counter.shape == Item::Shape::value) return given.as<int32>() < 0;
-        if (counter.way != Item::Way::in_out) return false;
+        if (counter.shape == Shape::value) return given.as<int32>() < 0;
+        if (counter.way != Way::in_out) return false;
         const int32 count = count_behind(given);
         const void *const array = arguments[&item - operation.parameters.data()].as<void *>();
         return count < 0 || (operation.room && (!given.as<void *>() || (count > 0 && !array)));

@@ -31,7 +31,7 @@ void replace_text(char *&text, const char *with);
 
 inline TessaryServerHandle *handle_behind(const Item &item, const Slot &argument)
 {
-    if (item.kind == Item::Kind::server_handle) return argument.as<TessaryServerHandle *>();
+    if (item.kind == Kind::server_handle) return argument.as<TessaryServerHandle *>();
     const auto *session = argument.as<TessarySessionHandle *>();
     return session ? session->server_handle : nullptr;
 }

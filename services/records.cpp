@@ -6,9 +6,6 @@
 namespace zorp10 {
 namespace {
 
-using Kind = Item::Kind;
-using Shape = Item::Shape;
-
 constexpr int64 shown_elements = 512; // of one array
 constexpr int32 nested_records = 16;  // a detail bit
 constexpr int32 nested_indent = 6;

@@ -14,7 +14,7 @@ public:
     {
         for (std::size_t i = 0; i < operation.parameters.size(); ++i) {
             const Item &item = operation.parameters[i];
-            if (item.kind == Item::Kind::int32_ && item.shape == Item::Shape::pointer && item.way == Item::Way::in_out &&
+            if (item.kind == Kind::int32_ && item.shape == Shape::pointer && item.way == Way::in_out &&
                 arguments[i].as<int32 *>())
                 kept_[size_++] = {arguments[i].as<int32 *>(), *arguments[i].as<int32 *>()};
         }
