@@ -122,6 +122,21 @@ TEST_F(Frame, CopiesInputsThatTheCallerMayChange)
     }
 }
 
+TEST_F(Frame, RefusesWhatCannotBeEncodedWithOrWithoutACopy)
+{
+    TessarySessionHandle session{1, handle};
+    char printer[] = "print";
+    TessaryAttributes attributes{};
+    char *texts[] = {printer};
+    attributes.keys = texts;
+    attributes.num_attributes = -1;
+    for (const int32 copies : {0, 1}) {
+        connection.record().copy_nb_inputs = copies;
+        EXPECT_EQ(LP_setAttributes(&session, printer, &attributes, nullptr), TESSARY_RESULT_PROTOCOL_ERROR) << copies;
+    }
+    EXPECT_TRUE(server.log("LP_setAttributes").empty());
+}
+
 TEST_F(Frame, RefusesHandlesInTheOrderOfItsChecks)
 {
     TessarySessionHandle session{5, handle};
