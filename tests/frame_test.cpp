@@ -330,6 +330,7 @@ TEST_F(Frame, TracesEachLayerUnderOneCallId)
     names.texts = reinterpret_cast<char **>(8);
     EXPECT_EQ(features(), TESSARY_RESULT_OK);
     names.texts = nullptr;
+    tessary_set_assert_callback(nullptr);
     trpc_tessary_global_set_dumpfile(nullptr);
 
     const std::string trace = file(path);
@@ -339,6 +340,7 @@ TEST_F(Frame, TracesEachLayerUnderOneCallId)
     EXPECT_THAT(trace, HasSubstr("    return_value = 0 (TESSARY_RESULT_OK)\n"));
     EXPECT_THAT(trace, HasSubstr("  /* EXIT parameters already dumped for call id 1 */\n"));
     EXPECT_THAT(trace, HasSubstr("    features = NULL\n"));
+    EXPECT_THAT(trace, HasSubstr("  void (*callback)(char*,char*,int)   (IN)\n")); // as declared, blanks included
     std::remove(path.c_str());
 }
 
