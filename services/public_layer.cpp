@@ -61,21 +61,25 @@ void begin_with_no(const Operation &operation, const Slot *arguments)
     }
 }
 
-bool copies_inputs(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
+// Makes the private copy of the inputs that a connection may ask for. What can't be sent can't be copied either, and is
+// refused in the same way.
+TessaryResult copy_inputs(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, CoreBlock &copy)
 {
-    if (!handle || operation.unchecked || !operation.rebuild_inputs) return false;
+    if (!handle || operation.unchecked || !operation.rebuild_inputs) return TESSARY_RESULT_OK;
     tshx *const record = tessary_get_tshx(handle);
-    // What has a bad count can't be copied; the body refuses it.
-    return record && read(record->copy_nb_inputs) == 1 && !has_bad_count(operation, arguments);
+    const bool is_wanted = record && read(record->copy_nb_inputs) == 1;
+    if (!is_wanted || has_bad_count(operation, arguments)) return TESSARY_RESULT_OK; // the body refuses a bad count
+    char *copied = nullptr;
+    const int32 length = operation.encode(private_copy, &copied, arguments);
+    copy.reset(copied);
+    return length < 0 ? tessary_client_trpc_map_return_codes(length, handle, operation.name) : TESSARY_RESULT_OK;
 }
 
 // Hands the call to the core, which runs the non-blocking layer. Without a caller's ticket the result is the call's own.
 TessaryResult start(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, int32 call_id)
 {
-    char *copied = nullptr;
-    const int32 length = copies_inputs(operation, arguments, handle) ? operation.encode(private_copy, &copied, arguments) : 0;
-    CoreBlock copy(copied);
-    if (length < 0) return tessary_client_trpc_map_return_codes(length, handle, operation.name); // as if it had been sent
+    CoreBlock copy;
+    if (const TessaryResult copied = copy_inputs(operation, arguments, handle, copy); copied != TESSARY_RESULT_OK) return copied;
 
     // The core lends the waiting thread to a ticket whose ID is 0.
     TessaryNBTicket local{operation.worker ? -1 : 0, nullptr};
