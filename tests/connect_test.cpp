@@ -1,8 +1,5 @@
 // Connecting to a server and leaving it again.
-#include <chrono>
 #include <cstdlib>
-#include <fstream>
-#include <sstream>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -341,22 +338,9 @@ TEST_F(Connections, CloseOnlyWhatNobodyUses)
     EXPECT_EQ(INIT_forceDisconnect(nullptr), TESSARY_RESULT_INVALID_HANDLE);
 }
 
-// A server on one of the ports that end in 8021, with its TLS port 10000 above.
-std::unique_ptr<PrintServer> official_server()
-{
-    for (int tries = 0;; ++tries) {
-        try {
-            return std::make_unique<PrintServer>(PrintServer::Options{.port = 8021, .tls_port = 18021});
-        } catch (const std::exception &) {
-            if (tries == 300) throw;
-            std::this_thread::sleep_for(std::chrono::milliseconds(100)); // another test has them
-        }
-    }
-}
-
 TEST_F(Connections, ChooseTheirPort)
 {
-    const auto official = official_server();
+    const auto official = server_at(8021);
     setenv("SSL_CERT_FILE", official->certificate_file().c_str(), 1);
     const struct {
         const char *protocol;
@@ -391,24 +375,13 @@ TEST_F(Connections, ChooseTheirPort)
 
 TEST_F(Connections, KeepSecretsOutOfEveryTrace)
 {
-    const std::string path = testing::TempDir() + "connect_trace." + std::to_string(getpid());
-    std::string debug;
-    tessary_trpc_trace_set_hook([](char *line, void *to) { *static_cast<std::string *>(to) += line; }, &debug);
-    trpc_tessary_global_set_debug_bitmask(1);
-    trpc_tessary_global_set_dumpfile(path.c_str());
-    tessary_core_set_dumpfile_detail_level(24);
+    Traces traces;
     for (const char *password : {"secret", "secrecy"})
         try_to_connect({.username = "ann", .password = password, .application_key = "secret key"});
-    trpc_tessary_global_set_dumpfile(nullptr);
-    trpc_tessary_global_set_debug_bitmask(0);
-    tessary_trpc_trace_set_hook(nullptr, nullptr);
-
-    std::stringstream trace;
-    trace << std::ifstream(path).rdbuf();
-    std::remove(path.c_str());
-    EXPECT_THAT(debug, HasSubstr("AUTH_verifyPassword (127.0.0.1,ann,********): returned -2\n"));
-    EXPECT_THAT(trace.str(), HasSubstr("    application_key = \"********\"\n"));
-    for (const std::string &text : {debug, trace.str()}) EXPECT_THAT(text, Not(HasSubstr("secre")));
+    const std::string text = traces.text();
+    EXPECT_THAT(text, HasSubstr("AUTH_verifyPassword (127.0.0.1,ann,********): returned -2\n"));
+    EXPECT_THAT(text, HasSubstr("    application_key = \"********\"\n"));
+    EXPECT_THAT(text, Not(HasSubstr("secre")));
 }
 
 } // namespace
