@@ -75,7 +75,8 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
             zorp10::pause(1, nbticket);
         } else if (connect_nbticket) {
             DEBUG_TRACE("INIT_waitForServerReady (iter %d): server handle is not valid, waiting for NB progress...\n", iteration);
-            if (nb_wait_for_progress(connect_nbticket, 1, 1000, 0) == 2) return TESSARY_RESULT_CANCELED;
+            nb_wait_on_nbt_or_cancel_or_timeout(connect_nbticket, nbticket, 1);
+            if (nb_is_canceled(connect_nbticket)) return TESSARY_RESULT_CANCELED;
         } else {
             tessary_trace1(__FILE__, __LINE__,
                            "INIT_waitForServerReady (iter %d): server handle is not valid, and no connect nbticket!\n",

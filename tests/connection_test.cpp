@@ -10,7 +10,7 @@
 
 #include "cipher.h"
 #include "printserver.h"
-#include "printserver/sockets.h"
+#include "sockets.h"
 #include "zorpcore.h"
 
 namespace {
@@ -156,25 +156,26 @@ TEST_F(Connection, TellsWhatBecameOfACall)
         Bend bend;
         Limits limits;
         int32 code;
+        bool readable = code == 0;
     } cases[] = {
         {"no reply in all the time", {.delay = 1500ms}, {.total = 1}, ZORPCORE_NO_REPLY},
         {"no sign of life", {.silent = true}, {.idle = 1}, ZORPCORE_NO_REPLY},
         {"signs of life", {.delay = 1500ms}, {.idle = 1}, 0},
         {"not known", {.not_offered = true}, {}, ZORPCORE_UNKNOWN_CALL},
-        {"cut short", {.truncate = 1}, {}, ZORPCORE_MALFORMED},
-        {"shorter than it says", {.raw_reply = overlong}, {}, ZORPCORE_MALFORMED},
-        {"shorter than its length", {.raw_reply = Bytes{1}}, {}, ZORPCORE_MALFORMED},
-        {"without a reply", {.answer = Answer::only(0)}, {}, 0},
+        {"cut short", {.truncate = 1}, {}, 0, false},
+        {"shorter than it says", {.raw_reply = overlong}, {}, 0, false},
+        {"shorter than its length", {.raw_reply = Bytes{1}}, {}, 0, false},
+        {"without a reply", {.answer = Answer::only(0)}, {}, 0, false},
         {"one way", {.silent = true}, {.one_way = true}, ZORPCORE_ONE_WAY},
         {"after all that", {}, {}, 0},
         {"in the middle of the call", {.cut = Bend::Cut::before_reply}, {}, ZORPCORE_CONNECTION_LOST},
         {"after the end", {}, {}, ZORPCORE_NO_CONNECTION},
     };
-    for (const auto &[what, bend, limits, code] : cases) {
+    for (const auto &[what, bend, limits, code, readable] : cases) {
         server.bend("echo", bend);
         const Result result = call(uid, "echo", {Value::of(1)}, limits);
         EXPECT_EQ(result.code, code) << what;
-        EXPECT_EQ(result.values.has_value(), code == 0 && !bend.answer) << what;
+        EXPECT_EQ(result.values.has_value(), readable) << what;
     }
     EXPECT_EQ(call(uid + 1000, "echo").code, ZORPCORE_NO_CONNECTION);
 }

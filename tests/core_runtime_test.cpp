@@ -298,7 +298,6 @@ TEST(Ticket, WaitsForProgressCountFromTheLastWait)
     });
     ASSERT_EQ(call.start(), 0);
     EXPECT_EQ(nb_wait_for_progress(&call.ticket, 1, 0, 0.1F), 0);
-    EXPECT_EQ(nb_wait_for_progress(&call.ticket, 1, 1, 0), 1);
     go.release(2);
     EXPECT_EQ(nb_wait_for_progress(&call.ticket, 2, 0, 0), 0);
     go.release();

@@ -76,6 +76,19 @@ bool same_host(const sockaddr_storage &one, const sockaddr_storage &other)
     return std::memcmp(&a, &b, sizeof a) == 0;
 }
 
+// A body begins with the length of the rest, on which its readers rely. In place of one where it is wrong they get one
+// without anything in it, which fits no format.
+HeapBlock sound_body(Frame &reply)
+{
+    const std::size_t length_size = sizeof(std::uint32_t);
+    if (!reply.body) return nullptr;
+    if (reply.size >= length_size && load<std::uint32_t>(reply.body.get()) == reply.size - length_size)
+        return std::move(reply.body);
+    HeapBlock nothing(static_cast<char *>(tessary_core_calloc(1, length_size)));
+    if (!nothing) throw std::bad_alloc();
+    return nothing;
+}
+
 std::shared_ptr<Connection::Peer> describe_peer(int socket, const CipherPair &ciphers)
 {
     const auto peer = std::make_shared<Connection::Peer>();
@@ -495,14 +508,7 @@ void Connection::take_reply(Frame &frame, Wakeup &wakeup)
     if (!caller) return;
 
     caller->code = frame.code;
-    if (frame.code >= 0 && frame.body) {
-        // A body begins with the length of the rest.
-        const std::size_t length_size = sizeof(std::uint32_t);
-        if (frame.size >= length_size && load<std::uint32_t>(frame.body.get()) == frame.size - length_size)
-            caller->reply = std::move(frame.body);
-        else
-            caller->code = ZORPCORE_MALFORMED;
-    }
+    if (frame.code >= 0) caller->reply = sound_body(frame);
     wakeup.tell(*caller, Caller::answered);
 }
 

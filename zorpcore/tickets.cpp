@@ -485,16 +485,14 @@ int32 nb_update_progress(TessaryNBTicket *record, int32 count_increment, float32
     return ticket->cancelled;
 }
 
-int32 nb_wait_for_progress(TessaryNBTicket *record, int32 count_increment, int32 milliseconds, float32 percent_increment)
+int32 nb_wait_for_progress(TessaryNBTicket *record, int32 count_increment, int32, float32 percent_increment)
 {
     const auto ticket = find(record);
     if (!ticket) return failed;
     Lock held(ticket->lock);
     const Progress start = ticket->last_wait;
     const auto reached = [&] { return Steps{count_increment, percent_increment}.lie_between(start, ticket->progress); };
-    const auto over = [&] { return reached() || ticket->cancelled || ticket->over(); };
-    if (milliseconds > 0 && !ticket->changed.wait_for(held, std::chrono::milliseconds(milliseconds), over)) return 1;
-    ticket->changed.wait(held, over);
+    ticket->changed.wait(held, [&] { return reached() || ticket->cancelled || ticket->over(); });
     ticket->last_wait = ticket->progress;
     // In the order in which they can happen: a cancelled ticket gets no further, and one that has ended isn't cancelled.
     if (reached()) return 0;

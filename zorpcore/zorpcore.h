@@ -105,9 +105,8 @@ int32 nb_check_canceled_oneshot(TessaryNBTicket *ticket);
 int32 nb_block_until_canceled(TessaryNBTicket *ticket); /* 0: cancelled */
 int32 nb_check_progress(TessaryNBTicket *ticket, float32 *percent, int32 *count, TessaryResult *result);
 int32 nb_update_progress(TessaryNBTicket *ticket, int32 count_increment, float32 percent); /* 1: cancelled */
-/* 0: one of the increments reached (0 = not watched), 3: the call ended first, 2: cancelled, 1: none of it in time. No
- * milliseconds: no limit. */
-int32 nb_wait_for_progress(TessaryNBTicket *ticket, int32 count_increment, int32 milliseconds, float32 percent_increment);
+/* 0: one of the increments reached (0 = not watched), 3: the call ended first, 2: cancelled. */
+int32 nb_wait_for_progress(TessaryNBTicket *ticket, int32 count_increment, int32 unused, float32 percent_increment);
 /* The awaited call's result when it ended first, else non-zero. own may be NULL; 0 seconds: no limit. */
 int32 nb_wait_on_nbt_or_cancel_or_timeout(TessaryNBTicket *awaited, TessaryNBTicket *own, int32 seconds);
 /* Callbacks of one ticket run one at a time, on whichever thread brings them about, and may use their ticket freely. Those
