@@ -194,14 +194,9 @@ class FullConnections : public Connections {
 protected:
     FullConnections()
     {
-        const Answer session = Answer::with({Value::of(0), Value::of(1)});
-        for (const char *open : {"JOBM_openSession", "ACCT_openSession", "FONT_openSession", "DL_openSession"})
-            server.teach(open, [=](const Received &) { return session; });
-        for (const char *close : {"JOBM_closeSession", "ACCT_closeSession", "FONT_closeSession", "DL_cancel"})
-            server.teach(close, [](const Received &) { return Answer::result(0); });
-        const Value text = Value::of(""), number = Value::of(0), time = Value::of(std::int64_t{0});
-        const Value info = Value::record({time, time, number, number, number, number, text, text, text, text, text});
-        server.teach("SERVER_getInfo", [=](const Received &) { return Answer::with({Value::of(0), info}); });
+        server.set_users({{"guest", ""}});
+        server.teach("DL_openSession", [](const Received &) { return Answer::with({Value::of(0), Value::of(1)}); });
+        server.teach("DL_cancel", [](const Received &) { return Answer::result(0); });
         show_device("clci", "2001");
     }
     void show_device(const char *name, const char *pretty_name)
