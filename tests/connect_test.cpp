@@ -307,6 +307,34 @@ TEST_F(Connections, MakeEveryLastStepAndCloseAfterAFailedOne)
     EXPECT_TRUE(nobody_is_left());
 }
 
+TEST_F(Connections, LearnWhatTheServerCanDo)
+{
+    const struct {
+        const char *forced; // the detour around the archive fault, by the environment
+        int32 ostrel;
+        int32 archive_workaround;
+        int32 rip_hold_new_job;
+    } cases[] = {{nullptr, -1, 0, 1}, {"", 0, 0, 0}, {"1", -1, 1, 1}};
+    server.set_features({{"FEAT_VKT_ARCHIVE_BUG_FIXED", "", ""}, {"rip and hold generates new job", "yes", ""}});
+    setenv("_", "/opt/press", 1);
+    for (const auto &[forced, ostrel, archive_workaround, rip_hold_new_job] : cases) {
+        if (forced) setenv("TESSAMRY_ARCHIVE_WORKAROUND_FORCE", forced, 1);
+        server.bend("query_ostrel_codebase", {.answer = Answer::only(ostrel)});
+        ASSERT_EQ(connect({.application_name = nullptr}), TESSARY_RESULT_OK);
+        const tshx *const record = tessary_get_tshx(handle);
+        EXPECT_EQ(record->archive_workaround, archive_workaround);
+        EXPECT_EQ(record->ostrel_codebase, ostrel == 0);
+        EXPECT_EQ(record->rip_hold_new_job, rip_hold_new_job);
+        EXPECT_STREQ(record->application_name, "/opt/press");
+        INIT_disconnect(std::exchange(handle, nullptr), nullptr);
+    }
+    unsetenv("TESSAMRY_ARCHIVE_WORKAROUND_FORCE");
+
+    server.bend("FEAT_getFeatureList", {.not_offered = true});
+    ASSERT_EQ(connect({}), TESSARY_RESULT_OK);
+    EXPECT_EQ(tessary_get_tshx(handle)->archive_workaround, 1);
+}
+
 TEST_F(Connections, CloseOnlyWhatNobodyUses)
 {
     ASSERT_EQ(connect({}), TESSARY_RESULT_OK);

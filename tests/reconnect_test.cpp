@@ -162,6 +162,16 @@ TEST_F(Reconnections, EndWithTheirReason)
     EXPECT_EQ(kept.handle(), nullptr);
 }
 
+TEST_F(Reconnections, TellWhoeverWaitsForTheServerWhyTheyEnd)
+{
+    server.bend("FEAT_getFeatureList", {.delay = 100ms});
+    Connect wrong = usual();
+    wrong.password = "wrong";
+    Kept kept(wrong);
+    TessaryServerHandle *none = nullptr;
+    EXPECT_EQ(INIT_waitForServerReady(&none, &kept.ticket, nullptr), TESSARY_RESULT_ACCESS_DENIED);
+}
+
 // A call that starts when the disconnect already waits for the connect call.
 TEST_F(Reconnections, EndWithoutClosingWhatACallUses)
 {
