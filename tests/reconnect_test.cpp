@@ -262,11 +262,11 @@ TEST_F(Reconnections, LeaveNoThreadAndNoSocketBehind)
 // An application that keeps calling while its server is cut off, restarted, and moved between plain and TLS.
 TEST_F(Reconnections, LoseNoCallThatSucceeded)
 {
+    std::mutex mutex;
+    std::set<std::string> arrived;
     const auto moving = server_at(12000 + getpid() % 10000); // below the ports that others get by chance
     moving->set_users({{"ann", "hush-hush"}});
     setenv("SSL_CERT_FILE", moving->certificate_file().c_str(), 1);
-    std::mutex mutex;
-    std::set<std::string> arrived;
     moving->teach("FEAT_getFeatureValue", [&](const Received &call) {
         const std::lock_guard lock(mutex);
         arrived.insert(call.arguments.at(1).text);
