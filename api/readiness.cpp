@@ -1,6 +1,6 @@
 // Whether a connection can be used, and whether the server behind it is ready.
 #include "api/service_call.h"
-#include "api/waiting.h"
+#include "core/waiting.h"
 #include "core/debug.h"
 #include "layers.h"
 
