@@ -27,6 +27,7 @@ struct Texts {
 class Frame : public testing::Test {
 protected:
     Frame() { server.set_features({{"Duplex", "yes", ""}, {"Staple", "no", ""}}); }
+    ~Frame() override { values.count = names.count; }
 
     TessaryResult features(TessaryNBTicket *ticket = nullptr)
     {
@@ -327,9 +328,9 @@ TEST_F(Frame, TracesEachLayerUnderOneCallId)
     connection.record().dump_file = tessary_core_strdup(path.c_str());
     EXPECT_EQ(features(), TESSARY_RESULT_OK);
     server.bend("FEAT_getFeatureList", {.answer = Answer::only(0)}); // done, with nothing to read
-    names.texts = reinterpret_cast<char **>(8);
+    char **const received = std::exchange(names.texts, reinterpret_cast<char **>(8));
     EXPECT_EQ(features(), TESSARY_RESULT_OK);
-    names.texts = nullptr;
+    names.texts = received;
     tessary_set_assert_callback(nullptr);
     trpc_tessary_global_set_dumpfile(nullptr);
 
