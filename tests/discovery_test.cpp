@@ -91,8 +91,8 @@ private:
         if (port == 9906) return question == std::string("Knock Knock!", 13) ? probe_reply_ : "";
         if (name_.empty()) return "";
         if (question.find("\x5d\xda\xd6\x9b") != std::string::npos) return snmp_reply(question, name_);
-        const auto device =
-            (static_cast<std::size_t>(question[question.size() - 3]) + 127) % 128; // its number from 0, as far as one byte tells
+        // Its number from 0, as far as the last byte tells.
+        const auto device = (static_cast<std::size_t>(question[question.size() - 3]) + 127) % 128;
         return snmp_reply(question, device < devices_.size() ? devices_[device] : "");
     }
 
