@@ -9,6 +9,7 @@
 #include <system_error>
 #include <thread>
 #include <unordered_map>
+#include <utility>
 
 #include <arpa/inet.h>
 #include <poll.h>
@@ -21,6 +22,13 @@
 
 namespace zorp10 {
 namespace {
+
+constexpr int pass_length = 100; // milliseconds, in which a cancel may go unnoticed
+
+// Any machine can send as many answers as it likes. These are the bytes of them that a search keeps: room for thousands of
+// servers, and for hundreds of devices of each.
+constexpr std::size_t most_of_all = 4 << 20;
+constexpr std::size_t most_of_one = 64 << 10;
 
 class Socket {
 public:
@@ -65,6 +73,7 @@ struct Reply {
 
 struct Entry {
     Server server;
+    std::size_t bytes = 0; // of the answers that the record is made of
     bool reported = false;
     bool probed = false; // the server has answered for itself, so the record is complete
 };
@@ -102,17 +111,12 @@ private:
     void pass();
     void show_progress(int64 elapsed);
     void receive(const Link &link, int socket);
-    void take_server_name(const Link &link, const Reply &reply);
-    void take_device_name(const Link &link, const Reply &reply);
-    void take_probe_reply(const Reply &reply);
+    // These give the entry that has taken the answer in, or NULL.
+    Entry *take_server_name(const Link &link, const Reply &reply);
+    Entry *take_device_name(const Link &link, const Reply &reply);
+    Entry *take_probe_reply(const Reply &reply);
     void ask_for_next_device(const Link &link, const Entry &entry, in_addr agent);
     void report(Entry &entry);
-
-    static int64 seconds_now()
-    {
-        using namespace std::chrono;
-        return duration_cast<seconds>(steady_clock::now().time_since_epoch()).count();
-    }
 
     const Search &wanted_;
     const Addresses own_ = broadcast_addresses();
@@ -122,10 +126,10 @@ private:
     std::vector<std::jthread> senders_;
     Entries entries_;
     TessaryResult result_ = TESSARY_RESULT_OK;
-    int64 start_ = 0;
+    std::size_t bytes_ = 0; // of all entries
+    std::chrono::steady_clock::time_point start_;
     int64 shown_ = 0; // seconds that the ticket has counted
     bool over_ = false;
-    bool cancelled_ = false;
 };
 
 Run::Run(const Search &wanted) : wanted_(wanted)
@@ -136,7 +140,7 @@ Run::Run(const Search &wanted) : wanted_(wanted)
         open_links(*range);
     else
         result_ = TESSARY_RESULT_BAD_PARAM;
-    start_ = seconds_now();
+    start_ = std::chrono::steady_clock::now();
     read_ini_servers(ip_lo, ip_hi);
 }
 
@@ -178,26 +182,20 @@ Found Run::to_the_end()
 
 void Run::pass()
 {
-    const bool arrived = poll(watched_.data(), watched_.size(), 1000) > 0;
-    const int64 elapsed = seconds_now() - start_;
-    cancelled_ = wanted_.ticket && nb_is_canceled(wanted_.ticket);
-    over_ = cancelled_ || elapsed > wanted_.seconds;
-    show_progress(elapsed);
+    const bool arrived = poll(watched_.data(), watched_.size(), pass_length) > 0;
+    const auto elapsed = std::chrono::floor<std::chrono::seconds>(std::chrono::steady_clock::now() - start_).count();
+    // One second more, for answers that are still on their way.
+    over_ = nb_is_canceled(wanted_.ticket) || elapsed > wanted_.seconds;
+    if (elapsed > shown_) show_progress(elapsed);
     if (!arrived) return;
 
-    // One datagram of each link, so that none of them keeps the others waiting.
-    auto sockets = watched_.begin();
-    for (const Link &link : links_) {
-        const auto next = sockets + 3;
-        const auto ready = std::find_if(sockets, next, [](const pollfd &socket) { return socket.revents != 0; });
-        if (ready != next) receive(link, ready->fd);
-        sockets = next;
-    }
+    // One datagram of each socket, so that none of them keeps the others waiting.
+    for (std::size_t i = 0; i < watched_.size(); ++i)
+        if (watched_[i].revents != 0) receive(links_[i / 3], watched_[i].fd);
 }
 
 void Run::show_progress(int64 elapsed)
 {
-    if (!wanted_.ticket) return;
     const double percent = wanted_.seconds > 0 ? 99.0 * static_cast<double>(elapsed) / wanted_.seconds : 99;
     nb_update_progress(wanted_.ticket, static_cast<int32>(elapsed - shown_), static_cast<float32>(std::min(percent, 99.0)));
     shown_ = elapsed;
@@ -210,35 +208,38 @@ void Run::receive(const Link &link, int socket)
     socklen_t size = sizeof from;
     const ssize_t length =
         recvfrom(socket, buffer.data(), buffer.size(), MSG_DONTWAIT, reinterpret_cast<sockaddr *>(&from), &size);
-    if (length < 0) return;
+    if (length < 0 || bytes_ > most_of_all) return;
     char sender[INET_ADDRSTRLEN] = "";
     inet_ntop(AF_INET, &from.sin_addr, sender, sizeof sender);
     const Reply reply{
         {buffer.data(), static_cast<std::size_t>(length)}, from.sin_addr, isLocalIp(sender, own_.get()) ? "127.0.0.1" : sender};
-    if (socket == link.server_names)
-        take_server_name(link, reply);
-    else if (socket == link.device_names)
-        take_device_name(link, reply);
-    else
-        take_probe_reply(reply);
+    Entry *const entry = socket == link.server_names   ? take_server_name(link, reply)
+                         : socket == link.device_names ? take_device_name(link, reply)
+                                                       : take_probe_reply(reply);
+    if (!entry) return;
+    entry->bytes += reply.bytes.size();
+    bytes_ += reply.bytes.size();
 }
 
-void Run::take_server_name(const Link &link, const Reply &reply)
+Entry *Run::take_server_name(const Link &link, const Reply &reply)
 {
     const std::string_view name = read_server_name(reply.bytes);
-    if (name.empty() || entries_.find(reply.address)) return;
+    if (name.empty() || entries_.find(reply.address)) return nullptr;
     Server server = new_server(name);
     set_address(*server, reply.address);
-    ask_for_next_device(link, entries_.add(std::move(server)), reply.sender);
+    Entry &entry = entries_.add(std::move(server));
+    ask_for_next_device(link, entry, reply.sender);
+    return &entry;
 }
 
-void Run::take_device_name(const Link &link, const Reply &reply)
+Entry *Run::take_device_name(const Link &link, const Reply &reply)
 {
     Entry *const entry = entries_.find(reply.address);
     const std::string_view name = read_device_name(reply.bytes);
-    if (!entry || entry->probed || name.empty()) return;
+    if (!entry || entry->probed || name.empty() || entry->bytes > most_of_one) return nullptr;
     add_device(*entry->server, name);
     ask_for_next_device(link, *entry, reply.sender);
+    return entry;
 }
 
 void Run::ask_for_next_device(const Link &link, const Entry &entry, in_addr agent)
@@ -247,23 +248,25 @@ void Run::ask_for_next_device(const Link &link, const Entry &entry, in_addr agen
     send_to(link.device_names, device_name_query(snmp_, device), agent, snmp_port);
 }
 
-void Run::take_probe_reply(const Reply &reply)
+Entry *Run::take_probe_reply(const Reply &reply)
 {
     Server server = read_probe_reply(reply.bytes);
-    if (!server) return;
+    if (!server) return nullptr;
     set_address(*server, reply.address);
     Entry *entry = entries_.find(reply.address);
     if (entry)
         entry->server = std::move(server);
     else
         entry = &entries_.add(std::move(server));
+    bytes_ -= std::exchange(entry->bytes, 0);
     entry->probed = true;
     report(*entry);
+    return entry;
 }
 
 void Run::report(Entry &entry)
 {
-    if (!wanted_.report || entry.reported || cancelled_) return;
+    if (!wanted_.report || entry.reported || nb_is_canceled(wanted_.ticket)) return;
     entry.reported = true;
     wanted_.report(entry.server.get());
 }

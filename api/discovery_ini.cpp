@@ -1,16 +1,30 @@
 #include "api/discovery_ini.h"
 
 #include <algorithm>
-#include <cstdio>
+#include <fstream>
+#include <string>
 
 namespace zorp10 {
 namespace {
 
 constexpr std::size_t most_bytes = 1 << 20; // room for thousands of servers; whatever else lies there isn't read to its end
+constexpr std::size_t longest_line = 511;   // what a line has beyond that counts as the next one
 
-struct CloseFile {
-    void operator()(std::FILE *file) const { std::fclose(file); }
-};
+std::string read_beginning(const char *path)
+{
+    std::string text(most_bytes, '\0');
+    std::ifstream file(path, std::ios::binary);
+    file.read(text.data(), most_bytes);
+    text.resize(static_cast<std::size_t>(file.gcount()));
+    return text;
+}
+
+std::string_view take_line(std::string_view &text)
+{
+    const std::string_view line = text.substr(0, std::min(text.find('\n'), longest_line - 1) + 1);
+    text.remove_prefix(line.size());
+    return line;
+}
 
 // What follows the key, without blanks before it and the line's end.
 std::string_view value_behind(std::string_view key, std::string_view line)
@@ -24,15 +38,14 @@ std::string_view value_behind(std::string_view key, std::string_view line)
 
 std::vector<Server> read_ini_file(const char *path)
 {
-    std::vector<Server> servers;
-    const std::unique_ptr<std::FILE, CloseFile> file(std::fopen(path, "rbe"));
-    char piece[512];                                                           // a longer line goes on in the next piece
-    if (!file || !std::fgets(piece, sizeof piece, file.get())) return servers; // the first line says nothing
+    const std::string text = read_beginning(path);
+    std::string_view rest = text;
+    take_line(rest); // says nothing
 
+    std::vector<Server> servers;
     Server section;
-    for (std::size_t read = 0; read < most_bytes && std::fgets(piece, sizeof piece, file.get());) {
-        const std::string_view line = piece;
-        read += line.size() + 1; // a piece may begin with a NUL
+    while (!rest.empty()) {
+        const std::string_view line = take_line(rest);
         if (line.starts_with('['))
             section = new_server(line.substr(1, line.find_first_of("]\r\n") - 1));
         else if (!section)

@@ -131,10 +131,12 @@ Server read_probe_reply(std::string_view reply)
 {
     Reader in{reply};
     const uint32 announced = in.number();
-    if (in.ok && announced != reply.size())
+    if (!in.ok) return nullptr;
+    if (announced != reply.size()) {
         std::fprintf(stderr, "ERROR: packet sizes do not match: %d != %d\n", static_cast<int32>(announced),
                      static_cast<int32>(reply.size()));
-    if (announced != reply.size()) return nullptr;
+        return nullptr;
+    }
 
     in.number(); // means nothing to us
     const std::string_view name = in.text();

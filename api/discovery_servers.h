@@ -24,6 +24,6 @@ T *new_array(std::size_t count) // of zeros; NULL for none
 char *new_text(std::string_view text);
 Server new_server(std::string_view name);
 void set_address(TessaryDiscoveredQuarnEx &server, std::string_view address);
-void add_device(TessaryDiscoveredQuarnEx &server, std::string_view name); // to the names that it has added itself
+void add_device(TessaryDiscoveredQuarnEx &server, std::string_view name); // all of the server's names must come so
 
 } // namespace zorp10

@@ -68,7 +68,9 @@ Slot remote_call(const Operation &operation, const Slot *arguments)
     if (code < 0) return Slot(tessary_client_trpc_map_return_codes(code, handle, operation.name));
 
     bind_new_sessions(operation, arguments, handle);
-    int32 result = operation.verdict ? TESSARY_RESULT_PROTOCOL_ERROR : TESSARY_RESULT_OK;
+    // Silence is no yes, and the room that the caller has doesn't say how many entries came.
+    const bool needs_answer = operation.verdict || operation.room;
+    int32 result = needs_answer ? TESSARY_RESULT_PROTOCOL_ERROR : TESSARY_RESULT_OK;
     if (reply) {
         TextOutputs texts(operation, arguments);
         outputs_arrived = operation.decode(wire, reply.get(), &result, texts.decoded()) >= 0;

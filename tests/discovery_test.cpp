@@ -23,10 +23,13 @@
 #include "layers.h"
 
 using namespace std::chrono_literals;
+using testing::Contains;
 using testing::Each;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Le;
+using testing::Not;
 using testing::UnorderedElementsAre;
 
 namespace {
@@ -88,8 +91,9 @@ private:
         if (port == 9906) return question == std::string("Knock Knock!", 13) ? probe_reply_ : "";
         if (name_.empty()) return "";
         if (question.find("\x5d\xda\xd6\x9b") != std::string::npos) return snmp_reply(question, name_);
-        const auto device = static_cast<std::size_t>(question[question.size() - 3]);
-        return snmp_reply(question, device <= devices_.size() ? devices_[device - 1] : "");
+        // Its number from 0, as far as the last byte tells.
+        const auto device = (static_cast<std::size_t>(question[question.size() - 3]) + 127) % 128;
+        return snmp_reply(question, device < devices_.size() ? devices_[device] : "");
     }
 
     const std::string probe_reply_;
@@ -339,7 +343,13 @@ TEST_F(Discovery, AsksEveryAddressOfARangeOnce)
         {"127.17.0.1/33", nullptr, TESSARY_RESULT_BAD_PARAM, {}, {}},
     };
     std::deque<Search> searches;
-    for (const auto &one : cases) searches.emplace_back(1, -1, one.ip_lo, one.ip_hi);
+    std::size_t datagrams = 0;
+    for (const auto &one : cases) {
+        searches.emplace_back(30, -1, one.ip_lo, one.ip_hi);
+        datagrams += 2 * one.asked.size();
+    }
+    ASSERT_TRUE(comes_true([=] { return network.sent_to("").size() >= datagrams; }));
+    for (Search &search : searches) NB_cancel(&search.ticket);
     for (const auto &one : cases) {
         Search &search = searches[static_cast<std::size_t>(&one - cases)];
         EXPECT_EQ(search.result(), one.result) << one.ip_lo;
@@ -386,14 +396,15 @@ TEST_F(Discovery, EndsEarlyWhenCancelled)
     EXPECT_THAT(search.reported(), ElementsAre("press at 127.0.0.2: Left dev0"));
 }
 
-// Datagrams that answer nothing keep a search busy, and change neither its result nor how far it says it is.
-TEST_F(Discovery, TakesNoHarmFromStrayDatagrams)
+// Whatever arrives: a search ends in time, keeps only so much of it, and never says that it is further than it is.
+TEST_F(Discovery, TakesNoHarmFromAFlood)
 {
     struct Progress {
         TessaryNBTicket *ticket;
         std::vector<float32> percents;
         int32 count;
     };
+    network.hosts.emplace_back("127.0.0.3", "", "endless", Texts(128, std::string(127, 'x')));
     Search search(1, -1);
     Progress progress{&search.ticket, {}, 0};
     const auto note = [](char *state) {
@@ -401,14 +412,22 @@ TEST_F(Discovery, TakesNoHarmFromStrayDatagrams)
         NB_checkTicket(progress.ticket, &progress.percents.emplace_back(), &progress.count, nullptr);
     };
     NB_registerProgressCallback(&search.ticket, 1, 1, &progress, note);
-    std::this_thread::sleep_for(1050ms);
-    Host stranger("127.0.0.9");
-    for (const Sent &one : network.sent_to("255.255.255.255"))
-        for (int i = 0; i < 20; ++i) stranger.send(std::string(static_cast<std::size_t>(i % 4), '\0'), one.from);
-    EXPECT_EQ(search.result(), TESSARY_RESULT_OK);
-    EXPECT_THAT(search.found(), IsEmpty());
 
-    EXPECT_LE(progress.count, 3); // the seconds that have passed
+    ASSERT_TRUE(comes_true([] { return network.sent_to("255.255.255.255:9906").size() == 2; }));
+    const sockaddr_in asker = network.sent_to("255.255.255.255:9906")[0].from;
+    const std::string longest = probe_reply(std::string(8000, 'x'), {});
+    Host stranger("127.0.0.9");
+    for (int i = 0; i < 1000; ++i) {
+        Host("127.40." + std::to_string(i / 250) + "." + std::to_string(i % 250)).send(longest, asker);
+        stranger.send(std::string(static_cast<std::size_t>(i % 4), '\0'), asker);
+        if (i % 5 == 0) std::this_thread::sleep_for(1ms); // or the system drops most of them
+    }
+    EXPECT_EQ(search.result(), TESSARY_RESULT_OK);
+    EXPECT_LT(search.found().size(), 600u);
+    EXPECT_THAT(search.found(), Not(Contains(HasSubstr("127.0.0.9"))));
+    EXPECT_LT(network.sent_to("127.0.0.3:161").size(), 1000u);
+
+    EXPECT_LE(progress.count, 2); // the seconds that have passed
     ASSERT_FALSE(progress.percents.empty());
     EXPECT_EQ(progress.percents.back(), 100);
     progress.percents.pop_back();
@@ -437,7 +456,13 @@ TEST_F(Discovery, GivesShortRecordsToo)
     DISCOV_getQuarnListEx(0, &none, &refused, first, wrong, &tickets[1]);
 
     int32 unwritten = -1;
-    DISCOV_getQuarnList(0, 0, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, &unwritten, &tickets[2]);
+    std::pair<TessaryNBTicket *, int> stopped{&tickets[2], 0};
+    const auto stop = [](TessaryDiscoveredQuarnEx *, void *state) {
+        auto &[ticket, calls] = *static_cast<decltype(stopped) *>(state);
+        ++calls;
+        NB_cancel(ticket);
+    };
+    DISCOV_getQuarnList(0, 0, nullptr, nullptr, nullptr, stop, &stopped, nullptr, &unwritten, &tickets[2]);
 
     TessaryDiscoveredQuarn **servers = nullptr;
     int32 count = 0;
@@ -455,6 +480,7 @@ TEST_F(Discovery, GivesShortRecordsToo)
     EXPECT_EQ(none, untouched);
     EXPECT_EQ(refused, 2);
     EXPECT_EQ(unwritten, -1);
+    EXPECT_EQ(stopped.second, 1); // of two servers
     EXPECT_THAT(network.sent, IsEmpty());
 
     EXPECT_EQ(DISCOV_getQuarnListEx(0, nullptr, &count, nullptr, nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
