@@ -1,4 +1,5 @@
 // Whether a new password is good enough.
+#include <algorithm>
 #include <bit>
 #include <cstring>
 #include <limits>

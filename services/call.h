@@ -31,7 +31,7 @@ void replace_text(char *&text, const char *with);
 
 inline TessaryServerHandle *handle_behind(const Item &item, const Slot &argument)
 {
-    if (item.kind == Item::Kind::server_handle) return argument.as<TessaryServerHandle *>();
+    if (item.kind == Kind::server_handle) return argument.as<TessaryServerHandle *>();
     const auto *session = argument.as<TessarySessionHandle *>();
     return session ? session->server_handle : nullptr;
 }
@@ -56,19 +56,23 @@ bool has_bad_count(const Operation &operation, const Slot *arguments);
 bool served_in_process(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle);
 Slot run_in_process(const Operation &operation, const Slot *arguments);
 
+// What a body throws ends here, since an application may be written in C.
+Slot run_body(const Operation &operation, const Slot *arguments);
+
 // Whether this thread's latest remote call brought outputs that may be read.
 extern thread_local bool outputs_arrived;
 
 // One run of a body by its retry layer, for as long as it lives.
 class BodyRun {
 public:
-    BodyRun() : outer_(innermost_) { innermost_ = this; }
+    BodyRun() : sets_up(innermost_ && innermost_->sets_up), outer_(innermost_) { innermost_ = this; }
     ~BodyRun() { innermost_ = outer_; }
     BodyRun(const BodyRun &) = delete;
     BodyRun &operator=(const BodyRun &) = delete;
 
     bool went_out = false; // a request that must not be repeated
     bool repeatable = true;
+    bool sets_up; // the connection of its calls
 
     static BodyRun *innermost() { return innermost_; }
     static void note_request()

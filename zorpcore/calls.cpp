@@ -83,6 +83,12 @@ int32 init_he_is_me(TessaryServerHandle *handle)
     return peer && peer->on_this_host;
 }
 
+int32 tessary_is_tls(TessaryServerHandle *handle)
+{
+    const Connection::Peer *const peer = peer_of(handle);
+    return peer && peer->tls;
+}
+
 int32 check_monitor_host_status(int32 uid)
 {
     const auto connection = Connection::find(uid);

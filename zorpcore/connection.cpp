@@ -230,6 +230,7 @@ Connection::Connection(const std::string &host, std::int32_t port, bool tls, std
     version = welcome->version;
     event_channel_ = welcome->con_handle;
     peer_ = describe_peer(stream_.socket(), *ciphers);
+    peer_->tls = tls;
 }
 
 Frame Connection::shake_hands(const protocol::Hello &hello, Clock::time_point until)

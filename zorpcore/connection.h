@@ -40,6 +40,7 @@ public:
         CipherState in;
         sockaddr_storage address{};
         socklen_t address_size = 0;
+        bool tls = false;
         bool on_this_host = false;
         std::mutex lock;
         std::unordered_map<std::string, std::string> fingerprints; // each call's and, with it, its interface's

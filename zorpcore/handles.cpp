@@ -118,7 +118,6 @@ void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
     }
     if (orphaned) orphaned->end();
     events->adopt(connection->number());
-    work_on_handle(handle);
 }
 
 void tessary_uninit_packager(TessaryServerHandle *handle, tshx *, int32 killpack)

@@ -33,7 +33,7 @@ ZORP_LOCAL void tessary_update_attribute(
     char *value,
     boolean locked);
 
-/* Time. Both texts read like "Thu Jan 1 01:00:00 1970", in local time. */
+/* Time. Both texts read like "Thu Jan  1 01:00:00 1970", in local time. */
 
 /* t counts seconds since 1970-01-01 00:00 UTC. */
 ZORP_LOCAL void tessary_intTimeToString(int64 t, ZORP_NEW char **strOut);
@@ -74,7 +74,7 @@ ZORP_LOCAL void get_tessary_version(ZORP_OUT ZORP_SIZE(TESSARY_VERSION_SIZE) cha
 ZORP_LOCAL void tessary_setTraceHook(void (*callback)(char *, void *), void * local_state);
 
 /* The callback gets the expression, the file and the line of a failed internal check. */
-ZORP_LOCAL void tessary_set_assert_callback(void (*callback)(char*,char*,int));
+ZORP_LOCAL void tessary_set_assert_callback(void (*callback)(char*,char*,int) );
 
 ZORP_LOCAL void tessary_load(void);
 ZORP_LOCAL void tessary_unload(void);

@@ -37,7 +37,7 @@ ZORP_LOCAL TessaryResult NB_destroy(TessaryNBTicket *ticket);
 
 ZORP_LOCAL TessaryResult NB_cancel_block_destroy(TessaryNBTicket *ticket);
 
-/* Gives the ticket up without waiting. */
+/* Gives the ticket up without waiting: it may carry another call at once. */
 ZORP_LOCAL TessaryResult NB_abandon(TessaryNBTicket *ticket);
 
 /* Callbacks. Each gets its local_state. */

@@ -44,6 +44,7 @@ int main(int count, char **arguments)
     try {
         PrintServer server(
             {.port = count > 1 ? std::atoi(arguments[1]) : 0, .tls_port = count > 2 ? std::atoi(arguments[2]) : 0, .log = false});
+        server.set_users({{"guest", ""}, {"operator", "letterpress"}});
         server.set_features({{"CustomImpose", "yes", ""},
                              {"FEAT_VKT_ARCHIVE_BUG_FIXED", "yes", ""},
                              {"LCDPages", "1f", ""},

@@ -63,10 +63,10 @@ Answer PrintServer::Impl::list_fingerprints() const
     const std::lock_guard lock(mutex);
     for (const CatalogueEntry &entry : catalogue) {
         const auto changed_one = interfaces.find(entry.name);
-        const std::string_view interface = changed_one == interfaces.end() ? entry.interface_fingerprint : changed_one->second;
+        const std::string interface = changed_one == interfaces.end() ? entry.interface_fingerprint : changed_one->second;
         if (interface.empty()) continue;
         list.push_back(Value::of(entry.call_fingerprint));
-        list.push_back(Value::of(interface));
+        list.push_back(Value::of(std::string_view(interface)));
     }
     return {.code = 1, .values = {Value::array(std::move(list))}};
 }
@@ -89,6 +89,7 @@ PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(options
             always(entry.name, Answer::with({Value::of(entry.minor), Value::of(entry.major)}));
     teach("trpc_get_fingerprints", [this](const Received &) { return impl_->list_fingerprints(); });
     teach(std::string(protocol::interest_call), [this](const Received &call) { return impl_->set_interest(call); });
+    set_name("Print server");
     set_features({});
     set_users({{"guest", ""}});
 
@@ -120,10 +121,10 @@ void PrintServer::stop()
     cut_connections();
 }
 
-void PrintServer::start()
+void PrintServer::start(Ports ports)
 {
-    impl_->port.start([this](Socket socket) { impl_->accept(std::move(socket), nullptr); });
-    if (impl_->tls_port)
+    if (ports != Ports::tls) impl_->port.start([this](Socket socket) { impl_->accept(std::move(socket), nullptr); });
+    if (impl_->tls_port && ports != Ports::plain)
         impl_->tls_port->start([this](Socket socket) { impl_->accept(std::move(socket), impl_->certificate->context()); });
 }
 
