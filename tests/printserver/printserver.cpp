@@ -31,7 +31,8 @@ struct Lesson {
 
 struct Bent {
     Bend bend;
-    int left; // calls, below 0 for all
+    int passing; // calls before it begins
+    int left;    // calls, below 0 for all
     bool released = false;
 };
 
@@ -321,6 +322,7 @@ std::shared_ptr<const Bent> PrintServer::Impl::find_bent(std::string_view name)
     const std::lock_guard lock(mutex);
     const auto found = bends.find(name);
     if (found == bends.end() || found->second->left == 0) return nullptr;
+    if (found->second->passing > 0 && found->second->passing--) return nullptr;
     if (found->second->left > 0) --found->second->left;
     return found->second;
 }
@@ -425,10 +427,11 @@ void PrintServer::teach(const std::string &name, Handler handler, Pace pace)
 
 void PrintServer::bend(const std::string &name, Bend bend)
 {
+    const int passing = bend.after;
     const int calls = bend.times;
     const std::lock_guard lock(impl_->mutex);
     impl_->let_through(name);
-    impl_->bends[name] = std::make_shared<Bent>(Bent{std::move(bend), calls});
+    impl_->bends[name] = std::make_shared<Bent>(Bent{std::move(bend), passing, calls});
 }
 
 void PrintServer::straighten(const std::string &name)
