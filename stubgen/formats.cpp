@@ -155,12 +155,11 @@ Format request(const Operation &operation)
 Format rebuild(const Operation &operation)
 {
     Format format;
-    visit_in_wire_order(operation, [&](int i, const Variable &variable, const Variable *count) {
+    visit_in_wire_order(operation, [&](int i, const Variable &variable, const Variable *) {
         const std::string token = rebuilt_token(sent_token(variable));
         const bool is_replaced = variable.way == Way::in && !variable.original && variable.kind != Kind::session_handle;
         const std::string place = is_replaced ? storage(i) : unused;
-        add(format, token, variable, token == "%O" ? place + ", " + place : place,
-            count && count->way == Way::in_out ? read_as(variable.count_index, "void *") : storage(variable.count_index));
+        add(format, token, variable, token == "%O" ? place + ", " + place : place, "nullptr"); // a count has its own token
     });
     if (runs_in_session(operation)) add(format, "%8n", unused);
     return format;

@@ -4,7 +4,9 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
+#include <future>
 #include <random>
+#include <thread>
 
 #include <gmock/gmock.h>
 
@@ -174,9 +176,10 @@ TEST(PrintServer, SurvivesDamagedCalls)
 
 TEST(PrintServer, AnswersOthersWhileItWorksOnACall)
 {
+    std::promise<int> outcome;
     PrintServer server({.sign_of_life = 20ms});
     server.teach(
-        "slow", [&](const auto &) { return server.wait_for("quick"), Answer::only(5); }, PrintServer::Pace::slow);
+        "slow", [&](const auto &) { return Answer::only(outcome.get_future().get()); }, PrintServer::Pace::slow);
     server.bend("held", {.answer = Answer::only(6), .hold = true});
     RawClient client(server.port());
     client.greet();
@@ -186,7 +189,8 @@ TEST(PrintServer, AnswersOthersWhileItWorksOnACall)
     client.call(2, "held");
     client.call(3, "quick");
     EXPECT_EQ(client.next(Kind::reply).call, 3u);
-    EXPECT_EQ(client.next(Kind::reply).call, 1u);
+    outcome.set_value(5);
+    EXPECT_EQ(code_of(client.next(Kind::reply)), 5);
     EXPECT_EQ(client.next(Kind::alive).call, 2u);
     server.release("held");
     EXPECT_EQ(code_of(client.next(Kind::reply)), 6);

@@ -31,15 +31,21 @@ using KdfContext = std::unique_ptr<EVP_KDF_CTX, Release<EVP_KDF_CTX_free>>;
 unsigned char *octets(char *bytes) { return reinterpret_cast<unsigned char *>(bytes); }
 const unsigned char *octets(const char *bytes) { return reinterpret_cast<const unsigned char *>(bytes); }
 
-// The thread's own context, ready for one message. Making one, and looking the algorithm up, costs more than sealing a text.
-EVP_CIPHER_CTX *start(const Cipher::Key &key, const char *number, bool seal)
+// Looking the algorithm up and making a context cost more than sealing a text, so each thread keeps its context.
+Context make_context()
 {
     static const EVP_CIPHER *const algorithm = EVP_CIPHER_fetch(nullptr, "ChaCha20-Poly1305", nullptr);
-    thread_local const Context context(EVP_CIPHER_CTX_new());
+    Context context(EVP_CIPHER_CTX_new());
+    if (!algorithm || !context || EVP_CipherInit_ex2(context.get(), algorithm, nullptr, nullptr, 1, nullptr) != 1) return nullptr;
+    return context;
+}
+
+EVP_CIPHER_CTX *start(const Cipher::Key &key, const char *number, bool seal)
+{
+    thread_local const Context context = make_context();
     unsigned char nonce[12] = {};
     std::memcpy(nonce, number, number_size);
-    if (!algorithm || !context) return nullptr;
-    if (EVP_CipherInit_ex2(context.get(), algorithm, octets(key.data()), nonce, seal, nullptr) != 1) return nullptr;
+    if (!context || EVP_CipherInit_ex2(context.get(), nullptr, octets(key.data()), nonce, seal, nullptr) != 1) return nullptr;
     return context.get();
 }
 

@@ -1,4 +1,4 @@
-// Single values on the wire, for values.cpp and formats.cpp alike. The layout is told at the top of values.cpp.
+// Single values on the wire, for values.cpp, encoder.cpp and decoder.cpp alike. The layout is told at the top of values.cpp.
 #pragma once
 
 #include <bit>
@@ -31,8 +31,6 @@ template <class Output>
 class ValueWriter {
 public:
     ValueWriter(Output &to, Cipher *cipher) : to_(to), cipher_(cipher) {}
-
-    bool plain() const { return !cipher_; }
 
     void kind(Value::Kind kind) { *to_.extend(1) = static_cast<char>(kind); }
     template <class Number>

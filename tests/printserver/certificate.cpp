@@ -69,12 +69,14 @@ Certificate::Certificate() : context_(SSL_CTX_new(TLS_server_method()))
     const Signed authority = start_certificate("zorp10 stand-in authority", 1, authority_key.get(), nullptr);
     extend(authority.get(), authority.get(), NID_basic_constraints, "critical,CA:TRUE");
     extend(authority.get(), authority.get(), NID_key_usage, "critical,keyCertSign");
+    extend(authority.get(), authority.get(), NID_subject_key_identifier, "hash");
     check(X509_sign(authority.get(), authority_key.get(), EVP_sha256()) > 0);
 
     const Key key(EVP_EC_gen("P-256"));
     const Signed own = start_certificate("localhost", 2, key.get(), authority.get());
     extend(own.get(), authority.get(), NID_subject_alt_name, "DNS:localhost,IP:127.0.0.1");
     extend(own.get(), authority.get(), NID_ext_key_usage, "serverAuth");
+    extend(own.get(), authority.get(), NID_authority_key_identifier, "keyid");
     check(X509_sign(own.get(), authority_key.get(), EVP_sha256()) > 0);
 
     check(context_ && SSL_CTX_use_certificate(context_.get(), own.get()) == 1 &&

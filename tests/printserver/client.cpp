@@ -17,7 +17,7 @@ constexpr std::size_t flush_size = 256 << 10;
 
 std::optional<Client::Frame> Client::next()
 {
-    for (;;) {
+    while (!over_) {
         std::size_t size = Header::size;
         if (unread().size() >= size) {
             const Header header = Header::read(unread().data());
@@ -31,10 +31,11 @@ std::optional<Client::Frame> Client::next()
         }
         flush();
         make_room(size);
-        const std::size_t got = over_ ? 0 : stream_.receive(std::span(in_).subspan(end_));
+        const std::size_t got = stream_.receive(std::span(in_).subspan(end_));
         if (got == 0) return std::nullopt;
         end_ += got;
     }
+    return std::nullopt;
 }
 
 // Memory grows with what has arrived, not with what a frame announces.
@@ -42,7 +43,7 @@ void Client::make_room(std::size_t frame)
 {
     if (begin_ == end_) begin_ = end_ = 0;
     if (in_.size() - begin_ < frame && begin_ > 0) {
-        std::ranges::copy(unread(), in_.begin());
+        std::memmove(in_.data(), in_.data() + begin_, end_ - begin_);
         end_ -= begin_;
         begin_ = 0;
     }

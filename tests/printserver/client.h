@@ -6,7 +6,7 @@
 #include <set>
 
 #include "cipher.h"
-#include "stream.h"
+#include "sockets.h"
 
 namespace printserver {
 
@@ -22,7 +22,7 @@ public:
         View payload; // valid until the next frame is asked for
     };
 
-    Client(int number, Socket socket, SSL_CTX *tls) : number(number), stream_(std::move(socket), tls), in_(256 << 10) {}
+    Client(int number, Socket socket, SSL_CTX *tls) : number(number), stream_(std::move(socket), tls), in_(512 << 10) {}
 
     const int number; // also names its event channel
     zorpcore::CipherPair cipher;

@@ -41,16 +41,16 @@ struct Answer {
 
 // How a test bends a call; what isn't set stays as it is.
 struct Bend {
-    std::optional<Answer> answer{};              // in place of the server's own
-    bool not_offered = false;                    // the server doesn't know the call
-    std::chrono::milliseconds delay{0};          // before answering, with signs of life
-    bool hold = false;                           // until release(), with signs of life
-    bool silent = false;                         // never answers, no sign of life
-    std::size_t truncate = 0;                    // leaves this many bytes off the reply's end
-    std::optional<zorpcore::Bytes> raw_reply{};  // these bytes in place of a well-formed reply
+    std::optional<Answer> answer{};                                     // in place of the server's own
+    bool not_offered = false;                                           // the server doesn't know the call
+    std::chrono::milliseconds delay{0};                                 // before answering, with signs of life
+    bool hold = false;                                                  // until release(), with signs of life
+    bool silent = false;                                                // never answers, no sign of life
+    std::size_t truncate = 0;                                           // leaves this many bytes off the reply's end
+    std::optional<zorpcore::Bytes> raw_reply{};                         // these bytes in place of a well-formed reply
     enum class Cut { none, before_reply, after_reply } cut = Cut::none; // the work is done in either case
-    int after = 0;  // how many calls pass as they are before it begins
-    int times = -1; // how many calls it holds for; -1: all
+    int after = 0;                                                      // how many calls pass as they are before it begins
+    int times = -1;                                                     // how many calls it holds for; -1: all
 };
 
 class PrintServer {
@@ -59,11 +59,11 @@ public:
         int port = 0;     // 0: any free one
         int tls_port = 0; // 0: any free one, -1: no TLS
         std::int32_t newest_version = 20;
-        std::int32_t refuse = 0;  // refuses every connection with this code
-        bool fingerprints = true; // hands out the list
-        bool status_event = true; // says at once that the event channel is up
+        std::int32_t refuse = 0;                      // refuses every connection with this code
+        bool fingerprints = true;                     // hands out the list
+        bool status_event = true;                     // says at once that the event channel is up
         std::chrono::milliseconds sign_of_life{2000}; // how often, while a call is worked on
-        bool log = true; // keeps every call for log(); a server that runs for long shouldn't
+        bool log = true;                              // keeps every call for log(); a server that runs for long shouldn't
     };
 
     PrintServer();
@@ -72,7 +72,8 @@ public:
 
     int port() const;
     int tls_port() const;
-    std::string certificate_file() const; // what a client must trust to use TLS; made for this server, for 127.0.0.1 and localhost
+    std::string
+    certificate_file() const; // what a client must trust to use TLS; made for this server, for 127.0.0.1 and localhost
 
     // Closes the ports and cuts every connection; start() returns to the same ports with everything the server knew.
     void stop();
@@ -99,8 +100,8 @@ public:
     bool wait_for(const std::string &name, int calls = 1, std::chrono::milliseconds limit = std::chrono::seconds(5)) const;
 
     // To every connection that is interested in the class, or to the given one only. False when none is.
-    bool push(std::int32_t code, std::int32_t sub_state, std::int32_t value, std::int32_t index, const std::string *data = nullptr,
-              int connection = 0);
+    bool push(std::int32_t code, std::int32_t sub_state, std::int32_t value, std::int32_t index,
+              const std::string *data = nullptr, int connection = 0);
     void sleep(bool asleep);
     void cut_connections();
     int connections() const;

@@ -1,302 +1,13 @@
-// Call formats: from a format and its C arguments to the values of a body, and back. The bytes are told in values.cpp.
-//
-// A format is a row of tokens: "%", modifiers, the letter of a kind of value; "%0n@" in front of them makes a counted array.
-//   0  the value may be absent     8  it goes into new storage
-//   #  the text is a credential    *  one pointer more leads to it
-// A record's descriptor has a format too, and a table: the record's size, then for each token the field's offset; behind an
-// array's also 1 and the offset of its count, and behind a record's the format and table of its type.
+#include "formats.h"
 
 #include <algorithm>
-#include <cstdarg>
 #include <memory_resource>
 #include <utility>
-
-#include "cipher_state.h"
-#include "value_bytes.h"
 
 namespace {
 
 using namespace zorpcore;
-using Kind = Value::Kind;
-
-struct Token {
-    Kind kind{};
-    bool counted = false;  // an array of such values
-    bool optional = false; // "0"
-    bool fresh = false;    // "8"
-    int stars = 0;
-};
-
-class Format {
-public:
-    explicit Format(const char *text) : at_(text) {}
-
-    // False at the end, and at what isn't a token: then the format isn't finished.
-    bool next(Token &token)
-    {
-        if (*at_ != '%') return false;
-        token = {};
-        ++at_;
-        if (at_[0] == '0' && at_[1] == 'n' && at_[2] == '@') {
-            token.counted = true;
-            at_ += 3;
-        }
-        token.optional = skip('0');
-        const bool credential = skip('#');
-        token.fresh = skip('8');
-        while (skip('*')) ++token.stars;
-        if (!*at_ || !std::strchr("nlbfsivO{", *at_)) return false;
-        token.kind = credential ? Kind::credential : static_cast<Kind>(*at_);
-        ++at_;
-        return true;
-    }
-    bool finished() const { return !*at_; }
-
-private:
-    bool skip(char modifier)
-    {
-        if (*at_ != modifier) return false;
-        ++at_;
-        return true;
-    }
-
-    const char *at_;
-};
-
-bool is_text(const Token &token) { return token.kind == Kind::text || token.kind == Kind::credential; }
-
-struct Descriptor {
-    const char *format = nullptr;
-    const int64 *table = nullptr;
-
-    std::size_t size() const { return static_cast<std::size_t>(table[0]); }
-};
-
-// What a value of this kind takes in memory.
-std::size_t size_in_memory(const Token &token, const Descriptor &record)
-{
-    if (token.stars || is_text(token)) return sizeof(void *);
-    if (token.kind == Kind::record) return record.size();
-    return token.kind == Kind::bytes ? 1 : packed_size(token.kind);
-}
-
-struct Field {
-    Token token;
-    int64 offset = 0;
-    int64 count_offset = 0; // of an array
-    Descriptor record;
-};
-
-class Fields {
-public:
-    explicit Fields(const Descriptor &record) : format_(record.format), at_(record.table + 1) {}
-
-    bool next(Field &field)
-    {
-        if (!format_.next(field.token)) return false;
-        field.offset = *at_++;
-        if (field.token.counted) {
-            field.count_offset = at_[1];
-            at_ += 2;
-        }
-        if (field.token.kind == Kind::record) {
-            field.record = {reinterpret_cast<const char *>(at_[0]), reinterpret_cast<const int64 *>(at_[1])};
-            at_ += 2;
-        }
-        return true;
-    }
-
-private:
-    Format format_;
-    const int64 *at_;
-};
-
-// The variadic arguments behind a format.
-struct Arguments {
-    std::va_list list;
-
-    template <class Type>
-    Type next()
-    {
-        return va_arg(list, Type);
-    }
-    Descriptor descriptor()
-    {
-        const auto *const format = next<const char *>();
-        return {format, next<const int64 *>()};
-    }
-};
-
-template <class Type>
-Type at(const char *place)
-{
-    Type value;
-    std::memcpy(&value, place, sizeof value);
-    return value;
-}
-
-template <class Type>
-void put(void *place, Type value)
-{
-    std::memcpy(place, &value, sizeof value);
-}
-
-// Bytes that grow on the core's heap.
-class Block {
-public:
-    Block() = default;
-    Block(const Block &) = delete;
-    Block &operator=(Block &&other) noexcept
-    {
-        std::swap(bytes_, other.bytes_);
-        std::swap(size_, other.size_);
-        std::swap(room_, other.room_);
-        return *this;
-    }
-    ~Block() { tessary_core_free(bytes_); }
-
-    char *extend(std::size_t size)
-    {
-        if (size > room_ - size_) grow(size_ + size);
-        size_ += size;
-        return bytes_ + size_ - size;
-    }
-    char *data() { return bytes_; }
-    std::size_t size() const { return size_; }
-    char *release() { return std::exchange(bytes_, nullptr); }
-
-private:
-    void grow(std::size_t needed)
-    {
-        // A little more than needed, since a few numbers tend to follow a large buffer.
-        const std::size_t room = std::max(2 * room_, needed + 256);
-        auto *const grown = needed > protocol::max_payload ? nullptr : tessary_core_realloc(bytes_, static_cast<int32>(room));
-        if (!grown) throw std::bad_alloc();
-        bytes_ = static_cast<char *>(grown);
-        room_ = room;
-    }
-
-    char *bytes_ = nullptr;
-    std::size_t size_ = 0;
-    std::size_t room_ = 0;
-};
-
-class Encoder {
-public:
-    Encoder(Block &to, Cipher *cipher) : to_(to, cipher), private_copy_(!cipher) {}
-
-    // False when something can't be sent.
-    bool encode(const char *text, Arguments &arguments)
-    {
-        Format format(text);
-        Token token;
-        while (ok_ && format.next(token)) argument(token, arguments);
-        return ok_ && format.finished();
-    }
-
-private:
-    void argument(const Token &token, Arguments &arguments)
-    {
-        if (token.counted) {
-            const auto *const elements = arguments.next<const char *>();
-            arguments.next<int>();
-            const int count = arguments.next<int>();
-            array(token, elements, count, token.kind == Kind::record ? arguments.descriptor() : Descriptor{}, 0);
-        } else if (token.stars || is_text(token) || token.kind == Kind::opaque || token.kind == Kind::out) {
-            const auto *const pointer = arguments.next<const void *>();
-            const Descriptor record = token.kind == Kind::record ? arguments.descriptor() : Descriptor{};
-            value(token, reinterpret_cast<const char *>(&pointer), record, 0);
-        } else if (token.kind == Kind::int64) {
-            const auto number = arguments.next<int64>();
-            value(token, reinterpret_cast<const char *>(&number), {}, 0);
-        } else if (token.kind == Kind::float32) {
-            const auto number = static_cast<float32>(arguments.next<double>());
-            value(token, reinterpret_cast<const char *>(&number), {}, 0);
-        } else {
-            const auto number = arguments.next<int>();
-            value(token, reinterpret_cast<const char *>(&number), {}, 0);
-        }
-    }
-
-    // The value at a place in memory.
-    void value(const Token &token, const char *place, const Descriptor &record, int depth)
-    {
-        for (int i = 0; i < token.stars && place; ++i) place = at<const char *>(place);
-        if (!place) return absent(token);
-        switch (token.kind) {
-        case Kind::text:
-        case Kind::credential: return text(token, at<const char *>(place));
-        case Kind::record: return fields(record, place, depth + 1);
-        case Kind::out: return to_.kind(Kind::out);
-        case Kind::opaque: ok_ = ok_ && private_copy_; break;
-        case Kind::bytes: ok_ = false; break; // only in arrays
-        default: break;
-        }
-        to_.kind(token.kind);
-        to_.raw({place, packed_size(token.kind)});
-    }
-
-    void absent(const Token &token)
-    {
-        ok_ = ok_ && token.optional;
-        to_.kind(Kind::absent);
-    }
-
-    void text(const Token &token, const char *text)
-    {
-        if (!text) return absent(token);
-        const std::string_view view(text);
-        if (token.kind == Kind::text)
-            to_.block(Kind::text, view);
-        else
-            ok_ = to_.credential(view) && ok_;
-    }
-
-    void array(const Token &token, const char *elements, int64 count, const Descriptor &record, int depth)
-    {
-        if (count < 0) ok_ = false;
-        if (!ok_) return;
-        if (!elements) return to_.kind(Kind::absent);
-        const auto size = size_in_memory(token, record);
-        const View all(elements, static_cast<std::size_t>(count) * size);
-        if (token.kind == Kind::bytes) return to_.block(Kind::bytes, all);
-        const bool packed = !token.stars && packed_size(token.kind);
-        to_.array(static_cast<std::size_t>(count), packed ? token.kind : Kind::absent);
-        if (packed) return to_.raw(all);
-        for (std::size_t i = 0; ok_ && i < all.size(); i += size) value(token, elements + i, record, depth);
-    }
-
-    void fields(const Descriptor &record, const char *place, int depth)
-    {
-        if (depth > max_depth) ok_ = false;
-        if (!ok_) return;
-        to_.kind(Kind::record);
-        Fields fields(record);
-        Field field;
-        while (ok_ && fields.next(field)) {
-            if (field.token.counted)
-                array(field.token, at<const char *>(place + field.offset), at<int32>(place + field.count_offset), field.record,
-                      depth);
-            else
-                value(field.token, place + field.offset, field.record, depth);
-        }
-        to_.kind(record_end);
-    }
-
-    ValueWriter<Block> to_;
-    bool private_copy_;
-    bool ok_ = true;
-};
-
-// Where decoded values go until the whole reply is known to fit, in room on the stack that suffices for most replies.
-class Staging {
-public:
-    std::pmr::memory_resource *room() { return &room_; }
-
-private:
-    std::array<std::byte, 4096> bytes_;
-    std::pmr::monotonic_buffer_resource room_{bytes_.data(), bytes_.size()};
-};
+using namespace zorpcore::formats;
 
 // The blocks that a decoder has taken from the heap; they are released again unless somebody keeps them.
 class Blocks {
@@ -374,7 +85,7 @@ public:
             const View bytes = from_.block();
             return {static_cast<std::uint32_t>(bytes.size()), kind, bytes};
         }
-        const Kind common = !token.stars && packed_size(token.kind) ? token.kind : Kind::absent;
+        const Kind common = is_packed(token) ? token.kind : Kind::absent;
         if (kind != Kind::array || token.kind == Kind::bytes) from_.fail();
         const ValueReader::Array array = from_.array();
         if (array.count && array.common != common) from_.fail();
@@ -388,13 +99,21 @@ public:
         put<void *>(place, nullptr);
         if (!from_.ok() || !array.count) return 0;
         const std::size_t size = size_in_memory(token, record);
-        if (array.common == Kind::absent && array.count > from_.left() / least_bytes(token, record)) from_.fail();
+        const bool packed = array.common != Kind::absent;
+        const std::size_t least = packed ? 0 : least_bytes(token, record);
+        if (array.count * least > from_.left() - std::min(from_.left(), promised_)) from_.fail();
         if (!from_.ok()) return 0;
         char *const block = blocks_.take(array.count * size);
         put(place, block);
-        copy(block, array.packed);
-        if (array.packed.empty())
-            for (std::size_t i = 0; from_.ok() && i < array.count; ++i) value(token, block + i * size, record, depth);
+        if (packed) {
+            copy(block, array.packed);
+            return array.count;
+        }
+        promised_ += array.count * least;
+        for (std::size_t i = 0; from_.ok() && i < array.count; ++i) {
+            promised_ -= least;
+            value(token, block + i * size, record, depth);
+        }
         return array.count;
     }
 
@@ -462,15 +181,13 @@ private:
     const Cipher *cipher_;
     Blocks &blocks_;
     std::pmr::vector<Length> lengths_; // of the arrays in the records that are being read
+    std::size_t promised_ = 0;         // bytes that the elements still to come take at least, so no array counts on them twice
 };
 
 // Where the values of one reply or private copy are to go. They are staged, and delivered when all of them fit.
 class Outputs {
 public:
-    explicit Outputs(bool rebuild) : rebuild_(rebuild), blocks_(staging_.room()), outputs_(staging_.room())
-    {
-        outputs_.reserve(16);
-    }
+    explicit Outputs(bool rebuild) : rebuild_(rebuild), blocks_(&room_), outputs_(&room_) { outputs_.reserve(16); }
 
     bool collect(const char *text, Arguments &arguments)
     {
@@ -480,7 +197,7 @@ public:
         while (format.next(token)) {
             // How long a caller's text buffer is isn't told here, so texts only go into new storage.
             if (is_text(token) && !token.fresh) fits = false;
-            collect(token, arguments);
+            add(token, arguments);
         }
         return fits && format.finished();
     }
@@ -492,7 +209,7 @@ public:
         bool sealed = false;
         const auto values = open_body(body, cipher, opened_, sealed);
         if (!values || (encrypted && !sealed)) return false;
-        Decoder decoder(*values, cipher, blocks_, staging_.room());
+        Decoder decoder(*values, cipher, blocks_, &room_);
         for (Output &output : outputs_) stage(output, decoder);
         return decoder.at_end() && counts_agree();
     }
@@ -537,7 +254,16 @@ private:
         bool in_callers_record() const { return token.kind == Kind::record && !token.counted && !token.fresh; }
     };
 
-    void collect(Token token, Arguments &arguments)
+    // How many pointers stand between the place and the value. The stars tell it only in part: an array of pointers to
+    // records has one in a rebuild and two in a reply, and a caller's own record, which has none, is staged as a new one.
+    static int pointers(const Token &token)
+    {
+        if (is_text(token)) return 0;
+        if (token.kind == Kind::record) return token.counted ? token.stars > 0 : std::max(token.stars, 1);
+        return token.fresh && token.optional && !token.counted;
+    }
+
+    void add(Token token, Arguments &arguments)
     {
         Output output;
         output.target = arguments.next<void *>();
@@ -553,12 +279,7 @@ private:
         if (outputs_.empty() && token.kind == Kind::int32 && !token.optional && !token.fresh)
             result_ = static_cast<int32 *>(output.target);
 
-        // From here on the stars are the pointers between the place and the value. Arrays of pointers to records come with
-        // one star in a rebuild and two in a reply, texts with none and one.
-        const bool single_record = token.kind == Kind::record && !token.counted;
-        const bool new_number = token.fresh && token.optional && packed_size(token.kind) && !token.counted;
-        if (token.counted || is_text(token)) token.stars = token.kind == Kind::record && token.stars;
-        if (new_number || (single_record && !token.stars)) token.stars = 1;
+        token.stars = pointers(token);
         output.token = token;
         outputs_.push_back(output);
     }
@@ -616,9 +337,8 @@ private:
     {
         const bool room = array.count && array.target && at<void *>(static_cast<char *>(array.target));
         array.length = std::min(array.length, static_cast<std::uint32_t>(room ? std::max(*array.count, 0) : 0));
-        if (!array.count) return;
-        char *const count = count_of(array)->value.data();
-        put(count, std::min(at<int32>(count), static_cast<int32>(array.length)));
+        if (Output *const count = count_of(array))
+            put(count->value.data(), std::min(at<int32>(count->value.data()), static_cast<int32>(array.length)));
     }
 
     void deliver(const Output &output) const
@@ -639,34 +359,12 @@ private:
     bool rebuild_;
     int32 *result_ = nullptr;
     Bytes opened_;
-    Staging staging_;
+    // What is known only until the reply is delivered; the stack has room for nearly all of them.
+    std::array<std::byte, 4096> stack_;
+    std::pmr::monotonic_buffer_resource room_{stack_.data(), stack_.size()};
     Blocks blocks_;
     std::pmr::vector<Output> outputs_;
 };
-
-// Without a state the cipher is NULL. A state without a cipher can't be used: credentials would go out readable.
-bool find_cipher(zorpcore_cipher *state, Cipher *&cipher)
-{
-    cipher = state ? static_cast<CipherState *>(state)->cipher.get() : nullptr;
-    return !state || cipher;
-}
-
-int32 encode(int32 encrypted, zorpcore_cipher *out, char **buffer, const char *format, Arguments &arguments)
-{
-    *buffer = nullptr;
-    Cipher *cipher = nullptr;
-    if (!find_cipher(out, cipher)) return ZORPCORE_MALFORMED;
-    try {
-        Block body;
-        body.extend(body_head);
-        if (!Encoder(body, cipher).encode(format, arguments) || !finish_body(body, cipher, encrypted)) return ZORPCORE_MALFORMED;
-        const auto length = static_cast<int32>(body.size());
-        *buffer = body.release();
-        return length;
-    } catch (const std::bad_alloc &) {
-        return ZORPCORE_MALFORMED;
-    }
-}
 
 int32 decode(void **allocations, int32 encrypted, zorpcore_cipher *in, const char *buffer, const char *format,
              Arguments &arguments)
@@ -686,15 +384,6 @@ int32 decode(void **allocations, int32 encrypted, zorpcore_cipher *in, const cha
 }
 
 } // namespace
-
-int32 trpc_client_trpc_sprintf(int32, int32 encrypted, zorpcore_cipher *out, char **buffer, const char *format, ...)
-{
-    Arguments arguments;
-    va_start(arguments.list, format);
-    const int32 length = encode(encrypted, out, buffer, format, arguments);
-    va_end(arguments.list);
-    return length;
-}
 
 int32 trpc_client_trpc_sscanf(int32, int32 encrypted, zorpcore_cipher *in, const char *buffer, const char *format, ...)
 {

@@ -1,4 +1,4 @@
-#include "stream.h"
+#include "sockets.h"
 
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
+#include <stdexcept>
 #include <system_error>
 
 #include <openssl/err.h>
@@ -32,6 +33,7 @@ Socket bound_to(int port)
     address.sin_family = AF_INET;
     address.sin_port = htons(static_cast<std::uint16_t>(port));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    if (port != ntohs(address.sin_port)) throw std::out_of_range("no such port");
     if (socket.number() < 0) fail("socket");
     if (::setsockopt(socket.number(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0) fail("setsockopt");
     if (::bind(socket.number(), reinterpret_cast<const sockaddr *>(&address), sizeof address) != 0) fail("bind");
@@ -156,8 +158,6 @@ void Listener::start(std::function<void(Socket)> accepted)
     accepted_ = std::move(accepted);
     thread_ = std::thread([this] { accept_clients(); });
 }
-
-Listener::~Listener() { stop_accepting(); }
 
 void Listener::stop()
 {

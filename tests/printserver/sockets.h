@@ -59,7 +59,7 @@ private:
 class Listener {
 public:
     explicit Listener(int port); // 0: any free one
-    ~Listener();
+    ~Listener() { stop_accepting(); }
 
     int port() const { return port_; }
     void start(std::function<void(Socket)> accepted);

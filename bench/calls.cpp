@@ -1,0 +1,90 @@
+// How fast calls go through the library, as ratios against a bare socket that exchanges as many bytes.
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+#include <functional>
+
+#include "bare_socket.h"
+#include "connected.h"
+#include "layers.h"
+
+using namespace bench;
+using printserver::Answer;
+using printserver::PrintServer;
+using printserver::Received;
+using printserver::Value;
+
+namespace {
+
+constexpr int threads = 32;
+constexpr std::size_t small_request = 93, small_reply = 23; // the frames of a session call
+constexpr std::size_t buffer_size = 128 * 1024;
+
+double seconds(int times, const std::function<void()> &what)
+{
+    const auto start = Clock::now();
+    for (int i = 0; i < times; ++i) what();
+    return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+// The median of several rounds: one that the machine disturbed doesn't count.
+double median(const std::function<double()> &round)
+{
+    double times[7];
+    for (double &time : times) time = round();
+    std::ranges::sort(times);
+    return times[3];
+}
+
+long resident_kib()
+{
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);)
+        if (line.starts_with("VmRSS:")) return std::strtol(line.c_str() + 6, nullptr, 10);
+    return 0;
+}
+
+void report(const char *what, double value, const char *goal) { std::printf("%-58s %8.2f   (%s)\n", what, value, goal); }
+
+} // namespace
+
+int main()
+{
+    PrintServer server({.log = false});
+    server.teach("ACCT_closeSession", [](const Received &) { return Answer::result(0); });
+    server.teach("DL_writeBuffer", [](const Received &) { return Answer::result(0); });
+    Connected connection(server);
+    TessarySessionHandle session{1, connection};
+    const auto call = [&] { expect(ACCT_closeSession(&session, nullptr) == TESSARY_RESULT_OK, "call"); };
+
+    BareExchange small(small_request, small_reply);
+    const int calls = 20000;
+    const double bare = median([&] { return seconds(calls, [&] { small.exchange(); }); });
+    const double synchronous = median([&] { return seconds(calls, call); });
+    std::printf("bare round trip: %.1f us\n", bare / calls * 1e6);
+    report("a synchronous call, in bare round trips", synchronous / bare, "at most 1.25");
+
+    const double together = median([&] {
+        return seconds(1, [&] {
+            std::vector<std::thread> callers;
+            for (int i = 0; i < threads; ++i) callers.emplace_back([&] { seconds(calls / 4, call); });
+            for (std::thread &caller : callers) caller.join();
+        });
+    });
+    report("32 threads on one connection, in times of the bare rate", bare / calls / (together / (threads * calls / 4)),
+           "at least 5");
+
+    std::vector<char> buffer(buffer_size);
+    BareExchange large(buffer_size + small_request, small_reply);
+    const double bare_large = median([&] { return seconds(1000, [&] { large.exchange(); }); });
+    const double written = median([&] {
+        return seconds(1000, [&] {
+            expect(trpc_physical_DL_writeBuffer(&session, buffer.data(), buffer_size, nullptr) == TESSARY_RESULT_OK, "write");
+        });
+    });
+    report("128 KiB requests, as a share of the bare throughput", bare_large / written, "at least 0.70");
+
+    const long before = resident_kib();
+    seconds(1000000, call);
+    report("growth of memory over a million calls, in KiB", static_cast<double>(resident_kib() - before), "none");
+}

@@ -1,0 +1,50 @@
+// Watches the core's heap from a test: which blocks are out, and what happens when there is no more. The program's own
+// definitions stand in front of the core's, so include this in one source file only.
+#pragma once
+
+#include <dlfcn.h>
+
+#include <set>
+
+#include "zorpcore.h"
+
+namespace heap_watch {
+
+inline std::set<void *> &blocks() // out and not yet released
+{
+    static std::set<void *> all;
+    return all;
+}
+inline int allocations_left = -1; // -1: no limit
+inline std::size_t bytes = 0;     // handed out so far
+
+inline void release_all()
+{
+    while (!blocks().empty()) tessary_core_free(*blocks().begin());
+}
+
+template <class Function>
+Function *core(const char *name)
+{
+    return reinterpret_cast<Function *>(dlsym(RTLD_NEXT, name));
+}
+
+} // namespace heap_watch
+
+void *tessary_core_malloc(int32 size)
+{
+    static auto *const allocate = heap_watch::core<void *(int32)>("tessary_core_malloc");
+    if (heap_watch::allocations_left == 0) return nullptr;
+    if (heap_watch::allocations_left > 0) --heap_watch::allocations_left;
+    void *const block = allocate(size);
+    if (block) heap_watch::blocks().insert(block);
+    if (block) heap_watch::bytes += static_cast<std::size_t>(size);
+    return block;
+}
+
+void tessary_core_free(void *block)
+{
+    static auto *const release = heap_watch::core<void(void *)>("tessary_core_free");
+    heap_watch::blocks().erase(block);
+    release(block);
+}
