@@ -67,7 +67,7 @@ TessaryResult trpc_blocking_FT_getFileEx(TessarySessionHandle *handle, char *rem
     int64 total = 0; // only for the progress: what is there when it is read counts
     const TessaryResult known = length_of(handle, remoteFileName, total);
     if (known != TESSARY_RESULT_OK) return known;
-    LocalFile file = open_local(localFileName, "we");
+    LocalFile file = open_unbuffered(localFileName, "we");
     if (!file) {
         tessary_perror("open");
         return TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;

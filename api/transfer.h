@@ -53,6 +53,14 @@ using LocalFile = std::unique_ptr<std::FILE, CloseFile>;
 // NULL: it can't be opened.
 inline LocalFile open_local(const char *path, const char *mode) { return LocalFile(path ? std::fopen(path, mode) : nullptr); }
 
+// For one that is read or written by the piece.
+inline LocalFile open_unbuffered(const char *path, const char *mode)
+{
+    LocalFile file = open_local(path, mode);
+    if (file) std::setvbuf(file.get(), nullptr, _IONBF, 0);
+    return file;
+}
+
 // False when the last of what was written didn't reach the file.
 inline bool close_local(LocalFile file) { return std::fclose(file.release()) == 0; }
 

@@ -76,7 +76,7 @@ TessaryResult send_file(Sender &sender, const char *path, TessaryNBTicket *ticke
 {
     const auto buffer = make_piece_buffer();
     if (!buffer) return TESSARY_RESULT_SYSTEM_ERROR;
-    const LocalFile file = open_local(path, "re");
+    const LocalFile file = open_unbuffered(path, "re");
     if (!file) return TESSARY_RESULT_FILE_NOT_FOUND;
     const int64 total = size_of(file.get());
 

@@ -1,8 +1,9 @@
 // What every measurement is held against: the same bytes over a plain socket, with nothing in between.
 #pragma once
 
-#include <chrono>
+#include <cstdio>
 #include <cstdlib>
+#include <functional>
 #include <thread>
 #include <vector>
 
@@ -12,8 +13,6 @@
 #include <unistd.h>
 
 namespace bench {
-
-using Clock = std::chrono::steady_clock;
 
 inline void expect(bool fine, const char *what)
 {
@@ -44,10 +43,15 @@ inline bool receive_all(int socket, char *to, std::size_t size)
     return true;
 }
 
-// A client whose every request of one size is answered by a reply of another.
+// A client whose every request of one size is answered by a reply of another, after some work.
 class BareExchange {
 public:
-    BareExchange(std::size_t request, std::size_t reply) : request_(request), reply_(reply)
+    using Buffer = std::vector<char>;
+    using Work = std::function<void(Buffer &request, Buffer &reply)>;
+
+    BareExchange(
+        std::size_t request, std::size_t reply, Work work = [](Buffer &, Buffer &) {})
+        : request(request), reply(reply)
     {
         const int listener = socket(AF_INET, SOCK_STREAM, 0);
         sockaddr_in address{};
@@ -65,9 +69,11 @@ public:
             const int on = 1;
             setsockopt(end, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         }
-        server_ = std::thread([peer, request, reply] {
-            std::vector<char> in(request), out(reply);
-            while (receive_all(peer, in.data(), in.size())) send_all(peer, out.data(), out.size());
+        server_ = std::thread([peer, in = Buffer(request), out = Buffer(reply), work]() mutable {
+            while (receive_all(peer, in.data(), in.size())) {
+                work(in, out);
+                send_all(peer, out.data(), out.size());
+            }
             close(peer);
         });
     }
@@ -81,13 +87,14 @@ public:
 
     void exchange()
     {
-        send_all(client_, request_.data(), request_.size());
-        expect(receive_all(client_, reply_.data(), reply_.size()), "recv");
+        send_all(client_, request.data(), request.size());
+        expect(receive_all(client_, reply.data(), reply.size()), "recv");
     }
 
+    Buffer request;
+    Buffer reply;
+
 private:
-    std::vector<char> request_;
-    std::vector<char> reply_;
     int client_;
     std::thread server_;
 };

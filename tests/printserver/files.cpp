@@ -48,13 +48,12 @@ public:
                ::pwrite(descriptor_, bytes.data(), bytes.size(), offset) == static_cast<ssize_t>(bytes.size());
     }
     // Nothing: it can't be read.
-    std::optional<std::string> read(std::size_t size, std::int64_t offset) const
+    std::optional<Value> read(std::size_t size, std::int64_t offset) const
     {
-        std::string bytes(size, '\0');
-        const ssize_t got = descriptor_ < 0 ? -1 : ::pread(descriptor_, bytes.data(), size, offset);
+        const auto bytes = std::make_unique_for_overwrite<char[]>(size);
+        const ssize_t got = descriptor_ < 0 ? -1 : ::pread(descriptor_, bytes.get(), size, offset);
         if (got < 0) return std::nullopt;
-        bytes.resize(static_cast<std::size_t>(got));
-        return bytes;
+        return Value::bytes({bytes.get(), static_cast<std::size_t>(got)});
     }
 
 private:
@@ -154,10 +153,11 @@ public:
     Answer read(const Received &call)
     {
         const auto size = static_cast<std::size_t>(std::clamp<std::int64_t>(call.arguments.at(0).number, 0, 64 << 20));
-        const auto bytes = OpenFile(place(call, 3), O_RDONLY).read(size, call.arguments.at(1).number);
+        auto bytes = OpenFile(place(call, 3), O_RDONLY).read(size, call.arguments.at(1).number);
         if (!bytes) return Answer::result(last_result());
-        return Answer::with(
-            {Value::of(TESSARY_RESULT_OK), Value::of(static_cast<std::int32_t>(bytes->size())), Value::bytes(*bytes)});
+        std::vector<Value> values{Value::of(TESSARY_RESULT_OK), Value::of(static_cast<std::int32_t>(bytes->text.size()))};
+        values.push_back(std::move(*bytes));
+        return Answer::with(std::move(values));
     }
 
     template <class Number>
@@ -230,14 +230,14 @@ public:
     Answer stream(const Received &call)
     {
         const OpenFile file(place(call, 0), O_RDONLY);
-        std::optional<std::string> piece;
+        std::optional<Value> piece;
         std::int64_t offset = 0;
         do {
             piece = file.read(stream_piece, offset);
             if (!piece) return Answer::result(last_result());
-            server_.push(stream_data, 0, session(call), 0, &*piece, call.connection);
-            offset += static_cast<std::int64_t>(piece->size());
-        } while (!piece->empty());
+            server_.push(stream_data, 0, session(call), 0, &piece->text, call.connection);
+            offset += static_cast<std::int64_t>(piece->text.size());
+        } while (!piece->text.empty());
         return Answer::result(TESSARY_RESULT_OK);
     }
 
