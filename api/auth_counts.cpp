@@ -7,6 +7,7 @@ namespace {
 template <class Handle>
 TessaryResult count(int32 physical(Handle *, TessaryNBTicket *), Handle *handle, int32 *number)
 {
+    if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
     if (!number) return TESSARY_RESULT_BAD_PARAM;
     *number = physical(handle, nullptr);
     return *number < 0 ? static_cast<TessaryResult>(*number) : TESSARY_RESULT_OK;

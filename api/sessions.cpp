@@ -31,6 +31,12 @@ TessaryResult trpc_blocking_AUTH_openSession(TessaryServerHandle *server_handle,
     return open_session(trpc_physical_AUTH_login, server_handle, handle);
 }
 
+// The only session whose remote calls have names of their own.
+TessaryResult trpc_blocking_AUTH_closeSession(TessarySessionHandle *handle, TessaryNBTicket *)
+{
+    return trpc_physical_AUTH_logout(handle, nullptr);
+}
+
 TessaryResult trpc_blocking_FONT_openSession(TessaryServerHandle *server_handle, TessarySessionHandle *handle, TessaryNBTicket *)
 {
     return open_session(trpc_physical_FONT_openSession, server_handle, handle);

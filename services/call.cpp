@@ -1,11 +1,33 @@
 #include "services/call.h"
 
+#include <mutex>
 #include <string>
 
 namespace zorp10 {
+namespace {
+
+std::mutex replaced_texts;
+
+} // namespace
 
 thread_local bool outputs_arrived = false;
 thread_local BodyRun *BodyRun::innermost_ = nullptr;
+
+CoreBlock copy_text(char *&text)
+{
+    if (!read(text)) return nullptr;
+    const std::lock_guard lock(replaced_texts);
+    return CoreBlock(tessary_core_strdup(text));
+}
+
+void replace_text(char *&text, const char *with)
+{
+    CoreBlock copy(tessary_core_strdup(with));
+    const std::lock_guard lock(replaced_texts);
+    char *const earlier = text;
+    write(text, copy.release());
+    copy.reset(earlier);
+}
 
 TessaryResult state_of(TessaryServerHandle *handle)
 {
@@ -15,13 +37,17 @@ TessaryResult state_of(TessaryServerHandle *handle)
     return TESSARY_RESULT_OK;
 }
 
-bool has_negative_count(const Operation &operation, const Slot *arguments)
+bool has_bad_count(const Operation &operation, const Slot *arguments)
 {
     return std::ranges::any_of(operation.parameters, [&](const Item &item) {
         if (item.count < 0) return false;
-        const Item &count = operation.parameters[item.count];
-        if (count.shape == Item::Shape::value) return arguments[item.count].as<int32>() < 0;
-        return count.way == Item::Way::in_out && count_behind(arguments[item.count]) < 0;
+        const Item &counter = operation.parameters[item.count];
+        const Slot &given = arguments[item.count];
+        if (counter.shape == Item::Shape::value) return given.as<int32>() < 0;
+        if (counter.way != Item::Way::in_out) return false;
+        const int32 count = count_behind(given);
+        const void *const array = arguments[&item - operation.parameters.data()].as<void *>();
+        return count < 0 || (operation.room && (!given.as<void *>() || (count > 0 && !array)));
     });
 }
 

@@ -25,6 +25,10 @@ struct CoreFree {
 };
 using CoreBlock = std::unique_ptr<char, CoreFree>;
 
+// A text of a connection's record that may be replaced while calls read it. One that isn't there costs a reader nothing.
+CoreBlock copy_text(char *&text);
+void replace_text(char *&text, const char *with);
+
 inline TessaryServerHandle *handle_behind(const Item &item, const Slot &argument)
 {
     if (item.kind == Item::Kind::server_handle) return argument.as<TessaryServerHandle *>();
@@ -45,8 +49,8 @@ inline TessaryNBTicket *ticket_of(const Operation &operation, const Slot *argume
 // TESSARY_RESULT_OK when calls can be made on the connection.
 TessaryResult state_of(TessaryServerHandle *handle);
 
-// Whether a count that the caller supplies for one of its arrays is negative.
-bool has_negative_count(const Operation &operation, const Slot *arguments);
+// Whether a count that the caller supplies for one of its arrays is negative, or missing where the call needs room.
+bool has_bad_count(const Operation &operation, const Slot *arguments);
 
 // A call on a connection to this very process needs no wire, unless a ticket wants it in the background.
 bool served_in_process(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle);

@@ -172,6 +172,8 @@ struct Operation {
     bool unchecked = false;    // takes a server handle in any state
     bool once = false;         // not repeated once its request went out
     bool push = false;         // one way
+    bool verdict = false;      // no answer is a failure, never a yes
+    bool room = false;         // refused without a count, and without an array that the count gives room
     bool subscription = false; // refused without a ticket and without a callback
     bool worker = false;       // never runs on the thread that waits for it
     bool gate = true;          // asks whether the server has the call with this interface

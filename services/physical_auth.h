@@ -11,8 +11,8 @@ ZORP_PHYSICAL TessaryResult trpc_physical_AUTH_login(ZORP_INOUT TessaryServerHan
 
 ZORP_PHYSICAL TessaryResult trpc_physical_AUTH_logout(TessarySessionHandle *handle, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_AUTH_analyzePasswordEx(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                                 ZORP_MASKED char *password, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_VERDICT TessaryResult trpc_physical_AUTH_analyzePasswordEx(ZORP_INOUT TessaryServerHandle *server_handle,
+                                                                              ZORP_MASKED char *password, ZORP_TICKET);
 
 /* These two answer the number itself, or a result code below 0. */
 ZORP_PHYSICAL int32 trpc_physical_AUTH_getNumClasses(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);

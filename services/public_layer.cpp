@@ -53,12 +53,22 @@ bool could_never_end(const Operation &operation, const Slot *arguments)
     return !ticket_of(operation, arguments);
 }
 
+// Who reads an answer without looking at the result finds a no.
+void begin_with_no(const Operation &operation, const Slot *arguments)
+{
+    for (std::size_t i = 0; operation.verdict && i < operation.parameters.size(); ++i) {
+        const Item &item = operation.parameters[i];
+        if (item.kind != Item::Kind::boolean_ || item.shape != Item::Shape::pointer) continue;
+        if (auto *const answer = arguments[i].as<boolean *>()) *answer = 0;
+    }
+}
+
 bool copies_inputs(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
 {
     if (!handle || operation.unchecked || !operation.copy_inputs) return false;
     tshx *const record = tessary_get_tshx(handle);
-    // A negative count can't be copied; the body refuses it.
-    return record && read(record->copy_nb_inputs) == 1 && !has_negative_count(operation, arguments);
+    // What has a bad count can't be copied; the body refuses it.
+    return record && read(record->copy_nb_inputs) == 1 && !has_bad_count(operation, arguments);
 }
 
 // Hands the call to the core, which runs the non-blocking layer. Without a caller's ticket the result is the call's own.
@@ -119,6 +129,7 @@ Slot public_layer(const Operation &operation, const Slot *arguments)
 {
     const CallTrace trace(operation, CallTrace::Layer::outer, trpc_tessary_global_get_dumpfile());
     trace.enter(arguments);
+    begin_with_no(operation, arguments);
     const Checked checked = check(operation, arguments);
     if (checked.refused) return Slot(checked.state);
     TessaryNBTicket *const ticket = ticket_of(operation, arguments);
@@ -162,8 +173,9 @@ TessaryResult nonblocking_layer(const Operation &operation, void *block)
 
     TessaryServerHandle *const handle = connection_of(operation, arguments);
     tshx *const record = handle && !operation.unchecked ? tessary_get_tshx(handle) : nullptr;
+    const CoreBlock own_target = record ? copy_text(record->dump_file) : nullptr;
     const CallTrace trace(operation, CallTrace::Layer::nonblocking,
-                          record ? record->dump_file : trpc_tessary_global_get_dumpfile(), call.call_id);
+                          record ? own_target.get() : trpc_tessary_global_get_dumpfile(), call.call_id);
     trace.enter(arguments);
 
     void *rebuilt = nullptr;

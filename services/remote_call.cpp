@@ -20,7 +20,7 @@ int32 pass_gate(const Operation &operation, TessaryServerHandle *handle)
 int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, const Wire &wire, bool confirmed,
            CoreBlock &reply)
 {
-    if (has_negative_count(operation, arguments)) return ZORPCORE_BAD_COUNT;
+    if (has_bad_count(operation, arguments)) return ZORPCORE_BAD_COUNT;
     char *encoded = nullptr;
     const int32 length = operation.encode(wire, &encoded, arguments);
     const CoreBlock request(encoded);
@@ -67,7 +67,7 @@ Slot remote_call(const Operation &operation, const Slot *arguments)
     if (code < 0) return Slot(tessary_client_trpc_map_return_codes(code, handle, operation.name));
 
     bind_new_sessions(operation, arguments, handle);
-    int32 result = TESSARY_RESULT_OK;
+    int32 result = operation.verdict ? TESSARY_RESULT_PROTOCOL_ERROR : TESSARY_RESULT_OK;
     if (reply) {
         TextOutputs texts(operation, arguments);
         outputs_arrived = operation.decode(wire, reply.get(), &result, texts.decoded()) >= 0;

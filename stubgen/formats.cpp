@@ -117,8 +117,10 @@ Format reply(const Operation &operation, bool own_storage)
         if (variable.way == Way::in) return;
         // The decoder takes the address of a pointer to the caller's array. Texts get an array of their own first.
         const bool in_place = variable.shape == Shape::array && variable.kind != Kind::text;
-        add(format, received_token(variable, own_storage), variable, in_place ? storage(i) : read_as(i, "void *"),
-            read_as(variable.count_index, "void *"));
+        std::string token = received_token(variable, own_storage);
+        // Here an answer that isn't there is refused.
+        if (own_storage && operation.marks.contains("verdict") && variable.shape == Shape::pointer) token.erase(1, 1);
+        add(format, token, variable, in_place ? storage(i) : read_as(i, "void *"), read_as(variable.count_index, "void *"));
     });
     return format;
 }

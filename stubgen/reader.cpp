@@ -25,10 +25,9 @@ const std::map<std::string_view, Operation::Body> bodies = {{"ZORP_REMOTE", Oper
                                                             {"ZORP_CLIENT", Operation::Body::client},
                                                             {"ZORP_LOCAL", Operation::Body::local},
                                                             {"ZORP_VERSION", Operation::Body::version}};
-const std::map<std::string_view, const char *> marks = {{"ZORP_UNCHECKED", "unchecked"},
-                                                        {"ZORP_ONCE", "once"},
-                                                        {"ZORP_PUSH", "push"},
-                                                        {"ZORP_SUBSCRIPTION", "subscription"},
+const std::map<std::string_view, const char *> marks = {{"ZORP_UNCHECKED", "unchecked"}, {"ZORP_ONCE", "once"},
+                                                        {"ZORP_PUSH", "push"},           {"ZORP_VERDICT", "verdict"},
+                                                        {"ZORP_ROOM", "room"},           {"ZORP_SUBSCRIPTION", "subscription"},
                                                         {"ZORP_WORKER", "worker"}};
 const std::map<std::string_view, Way> ways = {{"ZORP_OUT", Way::out}, {"ZORP_INOUT", Way::in_out}, {"ZORP_NEW", Way::out_new}};
 const std::map<std::string_view, bool Variable::*> properties = {{"ZORP_CREDENTIAL", &Variable::credential},

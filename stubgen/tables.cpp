@@ -179,7 +179,7 @@ std::string tables(const Operation &operation)
 {
     const bool is_remote = operation.body == Body::remote;
     std::string marks = when(operation.is_physical(), " .physical = true,");
-    for (const std::string mark : {"unchecked", "once", "push", "subscription", "worker"})
+    for (const std::string mark : {"unchecked", "once", "push", "verdict", "room", "subscription", "worker"})
         marks += when(operation.marks.contains(mark), " ." + mark + " = true,");
     marks += when(is_remote && operation.returns == "void", " .gate = false,");
     std::string ticket_layers;

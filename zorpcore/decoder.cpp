@@ -284,10 +284,14 @@ private:
         outputs_.push_back(output);
     }
 
+    // As its result says, once that is staged. Such a reply may lack all the rest.
+    bool call_failed() const { return result_ && at<int32>(outputs_.front().value.data()) != TESSARY_RESULT_OK; }
+
     void stage(Output &output, Decoder &decoder)
     {
         const std::size_t before = blocks_.count();
         char *const place = output.value.data();
+        if (call_failed()) output.token.optional = true;
         if (output.in_callers_array()) {
             const ValueReader::Array array = decoder.elements(output.token);
             output.length = array.count;

@@ -57,13 +57,13 @@ ZORP_CLIENT TessaryResult AUTH_openSession(
 ZORP_CLIENT TessaryResult AUTH_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* Passwords. */
-ZORP_REMOTE TessaryResult AUTH_verifyPassword(
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_verifyPassword(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
     ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_verifyPasswordUTF8(
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_verifyPasswordUTF8(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL char *username,
     ZORP_MASKED ZORP_CREDENTIAL char *password,
@@ -81,16 +81,16 @@ ZORP_REMOTE TessaryResult AUTH_setPassword(
     ZORP_MASKED ZORP_CREDENTIAL char *password,
     ZORP_TICKET);
 
-/* Whether a new password is good enough: 8 to 15 characters without too many repetitions. Needs no server. */
+/* Whether a new password is good enough: 8 to 15 characters (UTF-8) that aren't all the same. Needs no server. */
 ZORP_LOCAL TessaryResult AUTH_analyzePassword(ZORP_MASKED char *password);
 
-/* By the server's own rule. */
+/* By the server's own rule. A server without one takes every password. */
 ZORP_CLIENT TessaryResult AUTH_analyzePasswordEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_MASKED char *password,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_needPassword(
+ZORP_REMOTE ZORP_VERDICT ZORP_ROOM TessaryResult AUTH_needPassword(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
     ZORP_OUT ZORP_ARRAY(boolean, needs_password, num_users),
@@ -101,13 +101,13 @@ ZORP_REMOTE TessaryResult AUTH_needPassword(
  * *num_users and *num_classes are the room in the arrays, then the number of entries that came. */
 ZORP_CLIENT TessaryResult AUTH_getNumUsers(TessarySessionHandle *handle, ZORP_OUT int32 *num_users, ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_getUserList(
+ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getUserList(
     TessarySessionHandle *handle,
     ZORP_OUT ZORP_SIZE(256) ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
     ZORP_INOUT int32 *num_users,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_getUserListByClass(
+ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getUserListByClass(
     TessarySessionHandle *handle,
     int32 device_index,
     char *classname,
@@ -128,7 +128,7 @@ ZORP_REMOTE TessaryResult AUTH_getClassInfo(
     ZORP_OUT ZORP_SIZE(1024) char *long_description,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_getClassInfoAll(
+ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getClassInfoAll(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT ZORP_SIZE(256) ZORP_ARRAY(char *, classes, num_classes),
     ZORP_OUT ZORP_SIZE(256) ZORP_ARRAY(char *, short_descriptions, num_classes),
@@ -153,8 +153,8 @@ ZORP_REMOTE TessaryResult AUTH_createClass(
 
 ZORP_REMOTE TessaryResult AUTH_deleteClass(TessarySessionHandle *handle, char *classname, ZORP_TICKET);
 
-/* Whether a user is allowed a class on a device. */
-ZORP_REMOTE TessaryResult AUTH_checkAccessByName(
+/* Whether a user is allowed a class on a device. *allowed is 0 unless the server says otherwise. */
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByName(
     TessarySessionHandle *handle,
     int32 device_index,
     char *classname,
@@ -162,7 +162,7 @@ ZORP_REMOTE TessaryResult AUTH_checkAccessByName(
     ZORP_OUT boolean *allowed,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_checkAccessByIndex(
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByIndex(
     TessarySessionHandle *handle,
     int32 device_index,
     int32 class_index,
@@ -171,7 +171,7 @@ ZORP_REMOTE TessaryResult AUTH_checkAccessByIndex(
     ZORP_TICKET);
 
 /* *num_classes is the room in allowed, then the number of entries that came. */
-ZORP_REMOTE TessaryResult AUTH_checkAccessAll(
+ZORP_REMOTE ZORP_VERDICT ZORP_ROOM TessaryResult AUTH_checkAccessAll(
     TessarySessionHandle *handle,
     int32 device_index,
     ZORP_CREDENTIAL char *username,

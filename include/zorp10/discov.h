@@ -25,10 +25,14 @@ struct TessaryDiscoveredQuarn {
     char *device_name; /* the first device */
 };
 
-/* Search every address from ip_lo to ip_hi, or broadcast when ip_lo is NULL. callback may be NULL; otherwise it gets
- * each server as it answers, in a record that is only lent. */
+/* Search for timeout_seconds or until their ticket is cancelled, and give what was found by then. Asked are every address
+ * from ip_lo to ip_hi (NULL: ip_lo alone); or the broadcast address of an ip_lo like 10.0.0.0/24 or 10.0.0.0/255.255.255.0;
+ * or, when ip_lo is NULL, the whole local network. Servers listed in ./ovuwubo.ini are added. An address that can't be read
+ * gives TESSARY_RESULT_BAD_PARAM after the same time. callback may be NULL; otherwise it gets each server once, as it answers
+ * or at the end, in a record that is only lent. */
 
-/* packets_per_second -1 means 5000. extra_config has no effect. */
+/* packets_per_second -1 means 5000, 0 no limit. extra_config has no effect. quarns, when given, is filled and must be
+ * released whatever the result; without it num_quarns isn't written. */
 ZORP_CLIENT TessaryResult DISCOV_getQuarnList(
     int32 timeout_seconds,
     int32 packets_per_second,
@@ -73,7 +77,7 @@ ZORP_CLIENT TessaryResult DISCOV_freeQuarnList(
     int32 num_quarns,
     ZORP_TICKET);
 
-/* Whether host names this machine. */
+/* Whether host is 127.0.0.1, this machine's name or the address of an interface that can broadcast. */
 ZORP_CLIENT TessaryResult DISCOV_isHostLocal(char *host, ZORP_OUT int32 *flag, ZORP_TICKET);
 
 /* The interface's version. */

@@ -27,6 +27,8 @@
 #define ZORP_UNCHECKED            /* takes a server handle in any state */
 #define ZORP_ONCE                 /* must not be repeated once its request went out */
 #define ZORP_PUSH                 /* sent one way: no reply is waited for */
+#define ZORP_VERDICT              /* asks whether something is allowed or valid: no answer is a failure, never a yes */
+#define ZORP_ROOM                 /* refused without the caller's arrays and their count */
 #define ZORP_SUBSCRIPTION         /* refused without a ticket, which alone could end it, and without a callback */
 #define ZORP_WORKER               /* always gets a worker thread, even when its caller waits */
 

@@ -90,6 +90,7 @@ PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(options
     teach("trpc_get_fingerprints", [this](const Received &) { return impl_->list_fingerprints(); });
     teach(std::string(protocol::interest_call), [this](const Received &call) { return impl_->set_interest(call); });
     set_features({});
+    set_users({{"guest", ""}});
 
     if (options.refuse < 0) bend("hello", {.answer = Answer::only(options.refuse)});
     if (!options.status_event) bend("status", {.silent = true});

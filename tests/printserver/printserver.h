@@ -113,6 +113,11 @@ public:
         std::string expiry_date; // empty: none
     };
     void set_features(std::vector<Feature> features);
+    struct User {
+        std::string name;
+        std::string password; // empty: needs none
+    };
+    void set_users(std::vector<User> users); // they are all that there is then: no classes, no sessions
 
 private:
     struct Impl;
