@@ -3,7 +3,6 @@
 
 #include <cstdio>
 #include <cstdlib>
-#include <functional>
 #include <thread>
 #include <vector>
 
@@ -43,15 +42,10 @@ inline bool receive_all(int socket, char *to, std::size_t size)
     return true;
 }
 
-// A client whose every request of one size is answered by a reply of another, after some work.
+// A client whose every request of one size is answered by a reply of another.
 class BareExchange {
 public:
-    using Buffer = std::vector<char>;
-    using Work = std::function<void(Buffer &request, Buffer &reply)>;
-
-    BareExchange(
-        std::size_t request, std::size_t reply, Work work = [](Buffer &, Buffer &) {})
-        : request(request), reply(reply)
+    BareExchange(std::size_t request, std::size_t reply) : request_(request), reply_(reply)
     {
         const int listener = socket(AF_INET, SOCK_STREAM, 0);
         sockaddr_in address{};
@@ -69,11 +63,9 @@ public:
             const int on = 1;
             setsockopt(end, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         }
-        server_ = std::thread([peer, in = Buffer(request), out = Buffer(reply), work]() mutable {
-            while (receive_all(peer, in.data(), in.size())) {
-                work(in, out);
-                send_all(peer, out.data(), out.size());
-            }
+        server_ = std::thread([peer, request, reply] {
+            std::vector<char> in(request), out(reply);
+            while (receive_all(peer, in.data(), in.size())) send_all(peer, out.data(), out.size());
             close(peer);
         });
     }
@@ -87,14 +79,13 @@ public:
 
     void exchange()
     {
-        send_all(client_, request.data(), request.size());
-        expect(receive_all(client_, reply.data(), reply.size()), "recv");
+        send_all(client_, request_.data(), request_.size());
+        expect(receive_all(client_, reply_.data(), reply_.size()), "recv");
     }
 
-    Buffer request;
-    Buffer reply;
-
 private:
+    std::vector<char> request_;
+    std::vector<char> reply_;
     int client_;
     std::thread server_;
 };
