@@ -1,9 +1,71 @@
 // Opening and closing connections: what the connect and disconnect operations share.
 #pragma once
 
-#include "zorpcore.h"
+#include "services/call.h"
 
 namespace zorp10 {
+
+// What an application asks of a connection. The defaults are the library's own choice.
+struct ConnectSettings {
+    const char *hostname = nullptr;
+    const char *username = nullptr; // NULL or empty: nobody logs in
+    const char *password = nullptr;
+    const char *application_name = nullptr;
+    const char *application_key = nullptr;
+    const char *protocol = nullptr;
+    int32 port = -1;
+    int32 trpc_version = -1;
+    int32 timeout_seconds = -1;
+    int32 max_tries = 1; // 0: no limit
+    bool auto_reconnect = false;
+    bool utf8 = false;
+};
+
+// One connect call, for all its attempts.
+struct Connecting {
+    ConnectSettings settings;
+    TessaryNBTicket *ticket;
+    TessaryServerHandle *handle;      // NULL: every attempt makes a new one
+    TessaryServerHandle **handle_out; // where it goes then
+    tshx *record = nullptr;           // that an automatic connection keeps for its next attempt
+    bool connected_before = false;
+};
+
+// What a server says of itself before its connection has a record.
+struct ServerTraits {
+    int32 custom_impose = 0;
+    int32 rip_hold_new_job = 1;
+    int32 archive_workaround = 1;
+};
+
+// One attempt. When it fails nothing is left open, and of handle and record only what was there before.
+TessaryResult init_connect_once(const Connecting &connecting);
+
+// Its steps that speak with the server. They leave the connection open when they fail.
+bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, ServerTraits &traits);
+bool always_check_certain_features(TessaryServerHandle *handle, ServerTraits &traits);
+TessaryResult log_in(const Connecting &connecting, TessaryServerHandle *handle);
+// Every step is made, also after a failed one. The last failure counts.
+TessaryResult introduce_application(const Connecting &connecting, TessaryServerHandle *handle, tshx *record, int32 port,
+                                    int32 timeout_seconds);
+
+// The time limit of calls on a handle while the library itself makes them. The handle's own limit then comes back, unless the
+// application has set another meanwhile.
+class TimeLimit {
+public:
+    TimeLimit(TessaryServerHandle *handle, int32 seconds)
+        : place_(handle->timeout_seconds), seconds_(seconds), earlier_(place_.exchange(seconds))
+    {
+    }
+    ~TimeLimit() { place_.compare_exchange_strong(seconds_, earlier_); }
+    TimeLimit(const TimeLimit &) = delete;
+    TimeLimit &operator=(const TimeLimit &) = delete;
+
+private:
+    std::atomic_ref<int32> place_;
+    int32 seconds_;
+    const int32 earlier_;
+};
 
 // Closes the connection of the handle that *place holds and releases everything behind the handle, not the handle itself.
 // An automatic connection is closed by the connect call that keeps it; *place is NULL then, since that call may own the
@@ -13,5 +75,10 @@ TessaryResult init_disconnect_ex(TessaryServerHandle **place, TessaryNBTicket *t
 // Closes the connection and keeps the handle and its record for the next one. The record may be NULL. With killpack the
 // handle's events end too.
 void init_do_the_core_disconnect(TessaryServerHandle *handle, tshx *record, int32 killpack);
+
+// An automatic connection's record has a copy of its connect call's ticket. Whoever takes it off the record releases it: the
+// connect call when it ends by itself, or else a disconnect, which waits for that end. NULL: somebody has, or there is none.
+using ConnectTicket = std::unique_ptr<TessaryNBTicket, CoreFree>;
+ConnectTicket take_connect_ticket(tshx *record);
 
 } // namespace zorp10

@@ -36,7 +36,7 @@ tshx *new_record(const char *protocol, int32 port)
     if (!record) return nullptr;
     record->protocol = tessary_core_strdup(protocol);
     record->idle_timeout_secs = 8;
-    record->fubar = 2222;
+    record->fubar = not_ready;
     record->dump_file = tessary_core_strdup(trpc_tessary_global_get_dumpfile());
     record->port = port;
     return record;
@@ -62,6 +62,26 @@ tshx *create_or_set_new_tshx(TessaryServerHandle *handle, const char *hostname, 
     link(buffer.get(), record);
     tessary_core_free(std::atomic_ref(handle->hostname).exchange(buffer.release()));
     return record;
+}
+
+void unlink_tshx(TessaryServerHandle *handle)
+{
+    char *const tag = handle->hostname + std::strlen(handle->hostname) + 1;
+    for (std::size_t i = 0; i < tag_size; ++i) write(tag[i], '!');
+}
+
+void release_tshx(tshx *record)
+{
+    for (int32 i = 0; i < record->core_count; ++i) {
+        tessary_core_free(record->core_names[i]);
+        tessary_core_free(record->core_values[i]);
+    }
+    for (char **const texts : {record->core_names, record->core_values}) tessary_core_free(texts);
+    for (char *const text : {record->protocol, record->application_name, record->application_key, record->client_key,
+                             record->client_version, record->dump_file})
+        tessary_core_free(text);
+    osa_mutex_destroy(record->fbsignal);
+    tessary_core_free(record);
 }
 
 } // namespace zorp10

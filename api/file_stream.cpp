@@ -53,10 +53,12 @@ TessaryResult wait_for_piece(FileStream &stream, std::unique_lock<std::mutex> &h
     const auto woken = [&] { return stream.stopped || stream.lost || !stream.pieces.empty(); };
     stream.changed.wait(held, [&] { return woken() || stream.answered; });
 
+    const int32 connection = read(handle->uid);
+    const auto connected = [&] { return state_of(handle) == TESSARY_RESULT_OK && read(handle->uid) == connection; };
     const int32 limit = read(handle->timeout_seconds);
     for (int32 left = limit < 1 ? usual_seconds : limit; !woken(); --left) {
         if (left == 0) return TESSARY_RESULT_TIMEOUT;
-        if (!stream.changed.wait_for(held, std::chrono::seconds(1), woken) && state_of(handle) != TESSARY_RESULT_OK)
+        if (!stream.changed.wait_for(held, std::chrono::seconds(1), woken) && !connected())
             return TESSARY_RESULT_CONNECTION_FAILED;
     }
     if (stream.stopped) return TESSARY_RESULT_CANCELED;

@@ -71,4 +71,9 @@ void forbid_repetition()
     if (BodyRun::innermost()) BodyRun::innermost()->repeatable = false;
 }
 
+void begin_set_up()
+{
+    if (BodyRun::innermost()) BodyRun::innermost()->sets_up = true;
+}
+
 } // namespace zorp10

@@ -92,7 +92,8 @@ TessaryResult start(const Operation &operation, const Slot *arguments, TessarySe
     if (!block) return TESSARY_RESULT_GENERAL_FAILURE;
 
     TessaryServerHandle *const earlier = ticket->server_handle;
-    ticket->server_handle = handle;
+    const bool sets_up = !given && BodyRun::innermost() && BodyRun::innermost()->sets_up;
+    ticket->server_handle = sets_up ? nullptr : handle;
     const int32 implementation = operation.body == Operation::Body::remote ? 0 : 1;
     const int32 started = trpc_nb_spawn2(ticket, operation.nonblocking, block.get(), implementation, operation.name,
                                          handle ? read(handle->uid) : -1);

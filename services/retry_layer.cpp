@@ -62,7 +62,7 @@ Slot retry_layer(const Operation &operation, const Slot *arguments)
         const bool checked = handle && !operation.unchecked;
         if (checked && read(handle->self) != handle) return Slot(TESSARY_RESULT_INVALID_HANDLE);
         const int32 limit = checked ? read(handle->timeout_seconds) : 0;
-        bool waiting = checked && is_kept_alive(handle);
+        bool waiting = checked && !run.sets_up && is_kept_alive(handle);
 
         Slot result = attempt(operation, arguments, handle);
         if (limit > 0 && tessary_core_time(nullptr) - begin > limit) waiting = false;

@@ -20,6 +20,6 @@ Connected::~Connected()
 {
     tessary_uninit_packager(&handle_, record_, 1);
     tessary_trpc_io_disconnect(handle_.uid);
-    for (char *text : {handle_.hostname, record_->protocol, record_->dump_file}) tessary_core_free(text);
-    tessary_core_free(record_);
+    zorp10::release_tshx(record_);
+    for (char *const text : {handle_.hostname, handle_.username, handle_.password}) tessary_core_free(text);
 }

@@ -12,12 +12,7 @@ protected:
     ~ConnectionRecord() override { tessary_core_free(handle_.hostname); }
 
     struct Free {
-        void operator()(tshx *record) const
-        {
-            tessary_core_free(record->protocol);
-            tessary_core_free(record->dump_file);
-            tessary_core_free(record);
-        }
+        void operator()(tshx *record) const { zorp10::release_tshx(record); }
     };
     using Record = std::unique_ptr<tshx, Free>;
 
@@ -48,6 +43,8 @@ TEST_F(ConnectionRecord, IsFoundBehindHostTextsOfAnyLength)
         EXPECT_EQ(create_or_set_new_tshx(&handle, host.c_str(), "trpc", record.get(), 0), record.get());
         EXPECT_EQ(handle.hostname, host);
         EXPECT_EQ(tessary_get_tshx(&handle), record.get()) << length;
+        zorp10::unlink_tshx(&handle);
+        EXPECT_EQ(tessary_get_tshx(&handle), nullptr) << length;
         tessary_core_free(handle.hostname);
     }
 }

@@ -83,6 +83,12 @@ int32 init_he_is_me(TessaryServerHandle *handle)
     return peer && peer->on_this_host;
 }
 
+int32 tessary_is_tls(TessaryServerHandle *handle)
+{
+    const Connection::Peer *const peer = peer_of(handle);
+    return peer && peer->tls;
+}
+
 int32 check_monitor_host_status(int32 uid)
 {
     const auto connection = Connection::find(uid);
@@ -98,15 +104,22 @@ int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, 
     const auto connection = Connection::find(uid);
     if (!connection) return ZORPCORE_NO_CONNECTION;
 
-    const protocol::Call call{.name = name,
-                              .fingerprint = fingerprint ? fingerprint : "",
-                              .version = version,
-                              .major = major,
-                              .minor = minor,
-                              .one_way = bulk != 0,
-                              .request = {request, static_cast<std::size_t>(length)}};
+    protocol::Call call{.name = name,
+                        .fingerprint = fingerprint ? fingerprint : "",
+                        .version = version,
+                        .major = major,
+                        .minor = minor,
+                        .one_way = bulk != 0,
+                        .request = {request, static_cast<std::size_t>(length)}};
     const Connection::Limits limits{total_timeout, idle_timeout, ticket};
     try {
+        // The texts of service calls are secrets, some of them.
+        Bytes sealed;
+        if (!fingerprint && length > 0) {
+            sealed = connection->peer()->out.cipher->seal(call.request);
+            if (sealed.empty()) return ZORPCORE_MALFORMED;
+            call.request = sealed;
+        }
         if (bulk) {
             const int32 code = connection->push(call, limits);
             return code == 0 ? ZORPCORE_ONE_WAY : code;

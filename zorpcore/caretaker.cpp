@@ -14,10 +14,10 @@ namespace {
 
 constexpr auto rest = std::chrono::milliseconds(5); // for a connection that a call was reading
 
-epoll_event interest(std::int32_t connection, bool output)
+epoll_event interest(std::int32_t connection, bool input, bool output)
 {
     epoll_event event{};
-    event.events = EPOLLIN | EPOLLONESHOT | (output ? EPOLLOUT : 0u);
+    event.events = EPOLLONESHOT | (input ? EPOLLIN : 0u) | (output ? EPOLLOUT : 0u);
     event.data.u64 = static_cast<std::uint64_t>(connection);
     return event;
 }
@@ -39,13 +39,13 @@ Caretaker::Caretaker() : epoll_(epoll_create1(EPOLL_CLOEXEC))
 
 void Caretaker::adopt(std::int32_t connection, int socket) const
 {
-    epoll_event event = interest(connection, false);
+    epoll_event event = interest(connection, true, false);
     if (epoll_ctl(epoll_.number(), EPOLL_CTL_ADD, socket, &event) != 0) throw Refusal{-4};
 }
 
-void Caretaker::watch(std::int32_t connection, int socket, bool output) const
+void Caretaker::watch(std::int32_t connection, int socket, bool input, bool output) const
 {
-    epoll_event event = interest(connection, output);
+    epoll_event event = interest(connection, input, output);
     epoll_ctl(epoll_.number(), EPOLL_CTL_MOD, socket, &event);
 }
 
@@ -58,8 +58,9 @@ void Caretaker::work() const
     std::deque<Resting> resting;
     for (;;) {
         using std::chrono::milliseconds;
-        const auto left = resting.empty() ? milliseconds(-1)
-                                          : std::max(milliseconds(0), std::chrono::ceil<milliseconds>(resting.front().until - Clock::now()));
+        const auto left = resting.empty()
+                              ? milliseconds(-1)
+                              : std::max(milliseconds(0), std::chrono::ceil<milliseconds>(resting.front().until - Clock::now()));
         epoll_event events[16];
         const int count = epoll_wait(epoll_.number(), events, std::size(events), static_cast<int>(left.count()));
         for (int i = 0; i < count; ++i) {

@@ -13,7 +13,7 @@ public:
     static Caretaker &get(); // throws a Refusal when the system can't provide one
 
     void adopt(std::int32_t connection, int socket) const;
-    void watch(std::int32_t connection, int socket, bool output) const; // until the next thing happens on it
+    void watch(std::int32_t connection, int socket, bool input, bool output) const; // until it is ready once
 
 private:
     Caretaker();

@@ -10,6 +10,7 @@
 #include "caretaker.h"
 #include "events.h"
 #include "handles.h"
+#include "doorbell.h"
 
 namespace zorpcore {
 
@@ -75,6 +76,19 @@ bool same_host(const sockaddr_storage &one, const sockaddr_storage &other)
     return std::memcmp(&a, &b, sizeof a) == 0;
 }
 
+// A body begins with the length of the rest, on which its readers rely. In place of one where it is wrong they get one
+// without anything in it, which fits no format.
+HeapBlock sound_body(Frame &reply)
+{
+    const std::size_t length_size = sizeof(std::uint32_t);
+    if (!reply.body) return nullptr;
+    if (reply.size >= length_size && load<std::uint32_t>(reply.body.get()) == reply.size - length_size)
+        return std::move(reply.body);
+    HeapBlock nothing(static_cast<char *>(tessary_core_calloc(1, length_size)));
+    if (!nothing) throw std::bad_alloc();
+    return nothing;
+}
+
 std::shared_ptr<Connection::Peer> describe_peer(int socket, const CipherPair &ciphers)
 {
     const auto peer = std::make_shared<Connection::Peer>();
@@ -106,18 +120,35 @@ std::int32_t Patience::over(Clock::time_point heard) const
 
 // A call that waits for its reply.
 struct Connection::Caller {
-    std::condition_variable turn; // the reply is there, or this thread is to read
-    bool asleep = false;
-    bool answered = false;
+    enum News : std::uint32_t { answered = 1, to_read = 2, cancelled = 4 };
+
+    std::uint32_t number = 0;
+    Doorbell bell;
+    bool waits = false; // and may be asked to read
     std::int32_t code = 0;
     HeapBlock reply;
+};
 
-    void answer(std::int32_t with)
+// Wakes threads once the lock is released, which they may need at once.
+class Connection::Wakeup {
+public:
+    ~Wakeup() { wake(); }
+    void tell(Caller &caller, std::uint32_t news)
     {
-        answered = true;
-        code = with;
-        turn.notify_one();
+        const Doorbell::Word *const sleeper = caller.bell.ring(news);
+        if (!sleeper) return;
+        if (count_ == sleepers_.size()) wake();
+        sleepers_[count_++] = sleeper;
     }
+
+private:
+    void wake()
+    {
+        for (const Doorbell::Word *const sleeper : std::span(sleepers_).first(std::exchange(count_, 0))) Doorbell::wake(sleeper);
+    }
+
+    std::array<const Doorbell::Word *, 32> sleepers_;
+    std::size_t count_ = 0;
 };
 
 // A frame on its way out. The body stays where it is.
@@ -183,6 +214,7 @@ Connection::Connection(const std::string &host, std::int32_t port, bool tls, std
     version = welcome->version;
     event_channel_ = welcome->con_handle;
     peer_ = describe_peer(stream_.socket(), *ciphers);
+    peer_->tls = tls;
 }
 
 Frame Connection::shake_hands(const protocol::Hello &hello, Clock::time_point until)
@@ -230,6 +262,16 @@ void Connection::close(std::int32_t number)
     connection->lose("it was closed");
 }
 
+// Whoever holds the lock gives it back at once. Sleeping for it would cost more than the call.
+Connection::Lock Connection::enter() const
+{
+    Lock lock(lock_, std::defer_lock);
+    for (int attempt = 0; attempt < 100; ++attempt)
+        if (lock.try_lock()) return lock;
+    lock.lock();
+    return lock;
+}
+
 bool Connection::lost() const
 {
     const std::lock_guard lock(lock_);
@@ -242,7 +284,9 @@ void Connection::lose(const char *reason)
         const std::lock_guard lock(lock_);
         if (std::exchange(lost_, true)) return;
         for (const auto &[number, caller] : callers_) {
-            if (caller) caller->answer(ZORPCORE_CONNECTION_LOST);
+            if (!caller) continue;
+            caller->code = ZORPCORE_CONNECTION_LOST;
+            Doorbell::wake(caller->bell.ring(Caller::answered));
         }
         callers_.clear();
         turn_to_write_.notify_all();
@@ -250,7 +294,8 @@ void Connection::lose(const char *reason)
     }
     stream_.cut();
     if (number_ == 0) return; // still being set up
-    if (trpc_tessary_global_get_debug_bitmask() & 1) tessary_trace1(__FILE__, __LINE__, "connection %d ends: %s\n", number_, reason);
+    if (trpc_tessary_global_get_debug_bitmask() & 1)
+        tessary_trace1(__FILE__, __LINE__, "connection %d ends: %s\n", number_, reason);
     if (!closed_) signal_break(number_);
 }
 
@@ -261,24 +306,23 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
     Caller caller;
     const TicketWatch watch(limits.ticket, [&] { wake(&caller); });
     const Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
-    Bytes sealed;
-    if (call.fingerprint.empty() && !call.request.empty()) sealed = peer_->out.cipher->seal(call.request);
-    Message message(Kind::call, call, sealed.empty() ? call.request : View(sealed));
+    Message message(Kind::call, call, call.request);
     if (message.too_long()) return ZORPCORE_MALFORMED;
 
-    Lock lock(lock_);
+    Lock lock = enter();
     if (lost_) return ZORPCORE_NO_CONNECTION;
-    std::uint32_t number = 0;
     do {
-        number = ++last_call_;
-    } while (number == 0 || !callers_.try_emplace(number, &caller).second);
-    message.set_call(number);
+        caller.number = ++last_call_;
+    } while (caller.number == 0 || !callers_.try_emplace(caller.number, &caller).second);
+    message.set_call(caller.number);
 
     std::int32_t code = send(lock, message, patience, true);
-    if (code == 0) code = wait_for_reply(lock, caller, patience);
-    if (!caller.answered && message.begun) callers_[number] = nullptr;
-    if (!caller.answered && !message.begun) callers_.erase(number);
-    pass_on_reading();
+    if (code == 0)
+        code = wait_for_reply(lock, caller, patience);
+    else if (message.begun)
+        callers_[caller.number] = nullptr;
+    else
+        callers_.erase(caller.number);
     reply = std::move(caller.reply);
     return code;
 }
@@ -295,24 +339,34 @@ std::int32_t Connection::push(const protocol::Call &call, const Limits &limits)
 
 std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patience &patience)
 {
-    while (!caller.answered) {
-        if (const std::int32_t code = patience.over(heard_)) return code;
-        if (!reading_) {
-            read(lock, patience);
-        } else {
-            caller.asleep = true;
-            wait(caller.turn, lock, patience.end(heard_));
-            caller.asleep = false;
-        }
+    bool reads = !std::exchange(reading_, true);
+    caller.waits = true;
+    lock.unlock();
+
+    std::int32_t code = 0;
+    std::uint32_t news = caller.bell.take(); // the reply may have been faster
+    for (;;) {
+        reads |= (news & Caller::to_read) != 0;
+        if (news & Caller::answered || (code = patience.over(heard_))) break;
+        if (reads && stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_)) receive();
+        news = reads ? caller.bell.take() : caller.bell.wait(patience.end(heard_));
     }
-    return caller.code;
+    if (code == 0 && !reads) return caller.code;
+
+    Wakeup wakeup;
+    const Lock leaving = enter();
+    news |= caller.bell.take(); // nothing more can come from now on
+    const bool answered = news & Caller::answered;
+    if (!answered) callers_[caller.number] = nullptr;
+    if (reads || news & Caller::to_read) pass_on_reading(wakeup);
+    return answered ? caller.code : code;
 }
 
 // From any thread: its call is cancelled.
 void Connection::wake(Caller *caller)
 {
     const std::lock_guard lock(lock_);
-    if (caller) caller->turn.notify_one();
+    if (caller) Doorbell::wake(caller->bell.ring(Caller::cancelled));
     turn_to_write_.notify_all();
     reader_alarm_.ring();
     writer_alarm_.ring();
@@ -339,9 +393,7 @@ std::int32_t Connection::send(Lock &lock, Message &message, const Patience &pati
     writing_ = true;
     const std::int32_t code = flush(lock, &message, patience);
     for (int round = 0; round < rounds && code == 0 && !out_.empty(); ++round) flush(lock, nullptr, patience);
-    writing_ = false;
-    turn_to_write_.notify_one();
-    if (behind()) watch();
+    stop_writing();
     return code == ZORPCORE_CONNECTION_LOST && !message.begun ? ZORPCORE_NO_CONNECTION : code;
 }
 
@@ -367,7 +419,7 @@ std::int32_t Connection::flush(Lock &lock, Message *message, const Patience &pat
         lose("there is no memory for the rest of a request");
         code = ZORPCORE_CONNECTION_LOST;
     }
-    lock.lock();
+    lock = enter();
     return code;
 }
 
@@ -390,29 +442,26 @@ std::int32_t Connection::write(std::span<View> parts, const Patience &patience)
     }
 }
 
+void Connection::stop_writing()
+{
+    writing_ = false;
+    turn_to_write_.notify_one();
+    if (behind()) watch();
+}
+
 // Something has to go out, and nobody is about it.
 bool Connection::behind() const { return !writing_ && !lost_ && (!out_.empty() || !unsent_.empty() || stream_.unsent()); }
 
 // --- Reading
 
-void Connection::read(Lock &lock, const Patience &patience)
+void Connection::pass_on_reading(Wakeup &wakeup)
 {
-    reading_ = true;
-    lock.unlock();
-    if (stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_)) receive();
-    lock.lock();
-    reading_ = false;
-}
-
-void Connection::pass_on_reading()
-{
-    if (reading_) return;
-    const auto next = std::ranges::find_if(callers_, [](const auto &caller) { return caller.second && caller.second->asleep; });
-    if (next != callers_.end()) {
-        next->second->turn.notify_one();
-    } else if (std::exchange(caretaker_waits_, false)) {
+    const auto next = std::ranges::find_if(callers_, [](const auto &entry) { return entry.second && entry.second->waits; });
+    reading_ = next != callers_.end();
+    if (reading_)
+        wakeup.tell(*next->second, Caller::to_read);
+    else if (std::exchange(caretaker_waits_, false))
         watch();
-    }
 }
 
 void Connection::receive()
@@ -433,10 +482,11 @@ void Connection::receive()
 void Connection::take_frames()
 {
     heard_ = Clock::now();
-    Lock lock(lock_);
+    Wakeup wakeup;
+    const Lock lock = enter();
     while (auto frame = frames_.next()) {
         switch (frame->kind) {
-        case Kind::reply: take_reply(*frame); break;
+        case Kind::reply: take_reply(*frame, wakeup); break;
         case Kind::alive: break;
         case Kind::event: take_event(*frame); break;
         case Kind::status:
@@ -449,21 +499,17 @@ void Connection::take_frames()
     }
 }
 
-void Connection::take_reply(Frame &frame)
+void Connection::take_reply(Frame &frame, Wakeup &wakeup)
 {
     const auto found = callers_.find(frame.call);
     if (found == callers_.end()) throw BadFrame("a reply to no call");
     Caller *const caller = found->second;
     callers_.erase(found);
     if (!caller) return;
-    if (frame.code < 0 || !frame.body) return caller->answer(frame.code);
 
-    // A body begins with the length of the rest.
-    const std::size_t length_size = sizeof(std::uint32_t);
-    if (frame.size < length_size || load<std::uint32_t>(frame.body.get()) != frame.size - length_size)
-        return caller->answer(ZORPCORE_MALFORMED);
-    caller->reply = std::move(frame.body);
-    caller->answer(frame.code);
+    caller->code = frame.code;
+    if (frame.code >= 0) caller->reply = sound_body(frame);
+    wakeup.tell(*caller, Caller::answered);
 }
 
 // --- Events and status
@@ -491,7 +537,7 @@ void Connection::events_taken(std::size_t bytes)
     send(lock, message, {}, true);
 }
 
-std::int32_t Connection::report(std::int32_t channel, const protocol::Event &event)
+std::int32_t Connection::report(std::int32_t channel, const protocol::Event &event, Clock::time_point until)
 {
     struct Report {
         std::int32_t channel;
@@ -507,7 +553,7 @@ std::int32_t Connection::report(std::int32_t channel, const protocol::Event &eve
     Message message(Kind::report, Report{channel, head}, event.data);
     if (message.too_long()) return ZORPCORE_MALFORMED;
     Lock lock(lock_);
-    return send(lock, message, {}, true);
+    return send(lock, message, {.until = until}, true);
 }
 
 std::optional<std::int32_t> Connection::wait_for_status(Clock::time_point until)
@@ -525,22 +571,24 @@ std::int32_t Connection::status() const
 
 // --- For the caretaker
 
-void Connection::watch() { Caretaker::get().watch(number_, stream_.socket(), behind()); }
+void Connection::watch() { Caretaker::get().watch(number_, stream_.socket(), !reading_, behind()); }
 
 bool Connection::tend()
 {
-    const Patience none{.until = Clock::now()};
-    Lock lock(lock_);
+    Wakeup wakeup;
+    Lock lock = enter();
     if (lost_) return true;
     if (behind()) {
         writing_ = true;
-        flush(lock, nullptr, none);
-        writing_ = false;
-        turn_to_write_.notify_one();
+        flush(lock, nullptr, {.until = Clock::now()});
+        stop_writing();
     }
+    if (std::exchange(reading_, true)) return false;
+    lock.unlock();
+    receive();
+    lock.lock();
+    pass_on_reading(wakeup);
     if (reading_) return false;
-    read(lock, none);
-    pass_on_reading();
     if (!lost_) watch();
     return true;
 }

@@ -38,6 +38,7 @@ public:
         CipherState in;
         sockaddr_storage address{};
         socklen_t address_size = 0;
+        bool tls = false;
         bool on_this_host = false;
         std::mutex lock;
         std::unordered_map<std::string, std::string> fingerprints; // each call's and, with it, its interface's
@@ -64,7 +65,7 @@ public:
     };
     std::int32_t call(const protocol::Call &call, const Limits &limits, HeapBlock &reply);
     std::int32_t push(const protocol::Call &call, const Limits &limits); // one way
-    std::int32_t report(std::int32_t channel, const protocol::Event &event);
+    std::int32_t report(std::int32_t channel, const protocol::Event &event, Clock::time_point until);
 
     void events_taken(std::size_t bytes); // their callbacks are done with them
     std::optional<std::int32_t> wait_for_status(Clock::time_point until);
@@ -78,20 +79,23 @@ private:
     using Lock = std::unique_lock<std::mutex>;
     struct Caller;
     struct Message;
+    class Wakeup;
 
     Frame shake_hands(const protocol::Hello &hello, Clock::time_point until);
 
-    // With the lock held, which they release while they work.
+    Lock enter() const;
+
+    // With the lock held, which they release while they work; the last one for good.
     std::int32_t send(Lock &lock, Message &message, const Patience &patience, bool may_leave);
     std::int32_t flush(Lock &lock, Message *message, const Patience &patience);
     std::int32_t wait_for_reply(Lock &lock, Caller &caller, const Patience &patience);
-    void read(Lock &lock, const Patience &patience);
 
     // With the lock held.
+    void stop_writing();
     bool behind() const;
-    void take_reply(Frame &frame);
+    void take_reply(Frame &frame, Wakeup &wakeup);
     void take_event(Frame &frame);
-    void pass_on_reading();
+    void pass_on_reading(Wakeup &wakeup);
     void watch();
 
     // Without it.

@@ -16,8 +16,6 @@ static_assert(offsetof(zorpcore_event, code) == 8 && offsetof(zorpcore_event, in
 
 namespace {
 
-constexpr std::int32_t interest_seconds = 128; // for the server to take note of one
-
 // Never destroyed: event threads run on while the process exits.
 struct Channels {
     std::mutex lock;
@@ -32,16 +30,14 @@ Channels &all()
 // A callback works with what belongs to the application, which goes away when the process exits.
 std::atomic<bool> exiting = false;
 
-std::int32_t tell_server(std::int32_t connection_number, std::int32_t code, bool wanted)
+std::int32_t tell_server(std::int32_t connection, std::int32_t code, bool wanted)
 {
-    const auto connection = Connection::find(connection_number);
-    if (!connection) return ZORPCORE_NO_CONNECTION;
     const std::string request = std::to_string(code) + (wanted ? " 1" : " 0");
-    HeapBlock reply;
-    protocol::Call call;
-    call.name = protocol::interest_call;
-    call.request = request;
-    return connection->call(call, {interest_seconds, 0, nullptr}, reply);
+    char *reply = nullptr;
+    const int32 result = trpc_call(connection, protocol::interest_call.data(), request.data(), static_cast<int32>(request.size()),
+                                   nullptr, &reply, 0, 0, 0, own_call_seconds, 0, 0, nullptr, nullptr, "");
+    tessary_core_free(reply);
+    return result;
 }
 
 } // namespace

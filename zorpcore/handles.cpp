@@ -118,7 +118,6 @@ void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
     }
     if (orphaned) orphaned->end();
     events->adopt(connection->number());
-    work_on_handle(handle);
 }
 
 void tessary_uninit_packager(TessaryServerHandle *handle, tshx *, int32 killpack)
@@ -155,7 +154,7 @@ int32 tessary_get_server_status_event(TessaryServerHandle *handle)
     const auto connection = connection_of(handle);
     if (!connection) return ZORPCORE_NO_CONNECTION;
     const int32 seconds = read(handle->timeout_seconds);
-    return connection->wait_for_status(in_seconds(seconds < 1 ? 128 : seconds)) ? 0 : ZORPCORE_NO_REPLY;
+    return connection->wait_for_status(in_seconds(seconds < 1 ? own_call_seconds : seconds)) ? 0 : ZORPCORE_NO_REPLY;
 }
 
 int32 tessary_lookup_con_handle(TessaryServerHandle *handle)
@@ -170,7 +169,8 @@ int32 trpc_blocking_CON_report_event(TessaryServerHandle *handle, int32 con_hand
     if (!report || report->data_length < 0) return ZORPCORE_MALFORMED;
     const bool has_data = report->data;
     const View data(static_cast<const char *>(report->data), has_data ? static_cast<std::size_t>(report->data_length) : 0);
-    return connection->report(con_handle, {report->code, report->sub_state, report->value, report->index, has_data, data});
+    return connection->report(con_handle, {report->code, report->sub_state, report->value, report->index, has_data, data},
+                              in_seconds(own_call_seconds));
 }
 
 int32 tessary_is_pipe(TessaryServerHandle *) { return 0; } // every connection runs over a socket

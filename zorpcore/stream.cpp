@@ -28,6 +28,9 @@ constexpr Refusal host_not_found{-2};
 constexpr Refusal system_error{-4};
 constexpr Refusal no_connection{ZORPCORE_NO_CONNECTION};
 
+// OpenSSL would clean up when the process exits, behind the back of threads that are still in a call.
+[[maybe_unused]] const int no_clean_up = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+
 constexpr std::size_t sealed_size = 64 << 10; // TLS turns the bytes over in portions of about this size
 
 struct FreeAddresses {
@@ -35,26 +38,32 @@ struct FreeAddresses {
 };
 using Addresses = std::unique_ptr<addrinfo, FreeAddresses>;
 
-Addresses look_up(const std::string &host, const std::string &port)
+struct Answer {
+    int error = 0;
+    Addresses addresses;
+};
+
+Answer ask_resolver(const std::string &host, const std::string &port)
 {
     addrinfo wanted{};
     wanted.ai_flags = AI_NUMERICSERV;
     wanted.ai_socktype = SOCK_STREAM;
     addrinfo *found = nullptr;
     const int error = getaddrinfo(host.c_str(), port.c_str(), &wanted, &found);
-    if (error == EAI_SYSTEM || error == EAI_MEMORY) throw system_error;
-    if (error) throw host_not_found;
-    return Addresses(found);
+    return {error, Addresses(found)};
 }
 
 // The system's resolver knows no time limit, so it runs on a thread that can be left behind.
 Addresses look_up(const std::string &host, std::int32_t port, Clock::time_point until)
 {
-    std::packaged_task<Addresses()> task([=] { return look_up(host, std::to_string(port)); });
-    auto addresses = task.get_future();
+    std::packaged_task<Answer()> task([=] { return ask_resolver(host, std::to_string(port)); });
+    auto future = task.get_future();
     std::thread(std::move(task)).detach();
-    if (until != never && addresses.wait_until(until) != std::future_status::ready) throw host_not_found;
-    return addresses.get();
+    if (until != never && future.wait_until(until) != std::future_status::ready) throw host_not_found;
+    Answer answer = future.get();
+    if (answer.error == EAI_SYSTEM || answer.error == EAI_MEMORY) throw system_error;
+    if (answer.error) throw host_not_found;
+    return std::move(answer.addresses);
 }
 
 bool wait_for(std::span<pollfd> descriptors, Clock::time_point until)
@@ -112,10 +121,7 @@ std::optional<std::size_t> outcome(ssize_t size)
 
 } // namespace
 
-Clock::time_point in_seconds(std::int32_t seconds)
-{
-    return seconds < 1 ? never : Clock::now() + std::chrono::seconds(seconds);
-}
+Clock::time_point in_seconds(std::int32_t seconds) { return seconds < 1 ? never : Clock::now() + std::chrono::seconds(seconds); }
 
 Descriptor::~Descriptor()
 {
@@ -147,7 +153,8 @@ struct Stream::Tls {
     Bytes out;                     // for the writing one: what the socket still has to take
 };
 
-Stream::Stream(const std::string &host, std::int32_t port, bool tls, Clock::time_point until) : socket_(connect(host, port, until))
+Stream::Stream(const std::string &host, std::int32_t port, bool tls, Clock::time_point until)
+    : socket_(connect(host, port, until))
 {
     if (tls) shake_hands(host, until);
 }

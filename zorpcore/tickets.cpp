@@ -18,11 +18,9 @@
 #include <unordered_map>
 #include <utility>
 
-namespace zorpcore
-{
+namespace zorpcore {
 
-namespace
-{
+namespace {
 
 constexpr int32 done = 0;
 constexpr int32 failed = -1;
@@ -55,7 +53,7 @@ struct Steps {
 struct Ticket : std::enable_shared_from_this<Ticket> {
     int64 id = 0;
     const TessaryNBTicket *record = nullptr; // only ever compared
-    std::atomic<TessaryServerHandle *> handle = nullptr;
+    TessaryServerHandle *handle = nullptr;
     TessaryResult (*layer)(void *block) = nullptr;
     void *block = nullptr;
     bool lent = false; // the caller waits at once and runs the work itself, unless somebody else asks for the ticket first
@@ -91,20 +89,17 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     void wake_watches() const;
 };
 
-namespace
-{
+namespace {
 
 // What a thread is at, innermost first: a ticket's work, or one of its callbacks. There the ticket's record means that
 // ticket, even when the caller has abandoned the call and uses the record for another.
-class Engagement
-{
+class Engagement {
 public:
     explicit Engagement(Ticket &ticket) : ticket_(ticket), record_(ticket.record), outer_(innermost) { innermost = this; }
     ~Engagement() { innermost = outer_; }
     Engagement(const Engagement &) = delete;
     Engagement &operator=(const Engagement &) = delete;
 
-    static Ticket *current() { return innermost ? &innermost->ticket_ : nullptr; }
     static Ticket *with(const TessaryNBTicket *record)
     {
         for (const Engagement *at = innermost; at; at = at->outer_)
@@ -135,8 +130,7 @@ thread_local Engagement *Engagement::innermost = nullptr;
 
 // All tickets that haven't been released. Every thread adds to a part of its own, as far as there are parts, so that threads
 // which start calls at the same time don't meet. An ID tells its part.
-class Register
-{
+class Register {
 public:
     int64 add(const std::shared_ptr<Ticket> &ticket)
     {
@@ -184,8 +178,7 @@ private:
 };
 
 // Threads for tickets. There are always as many as there are tickets to run, since any of them may wait for another.
-class Workers
-{
+class Workers {
 public:
     bool take(std::shared_ptr<Ticket> ticket)
     {
@@ -380,11 +373,6 @@ TicketWatch::~TicketWatch()
 
 bool TicketWatch::cancelled() const { return ticket_ && ticket_->cancelled; }
 bool TicketWatch::ended() const { return ticket_ && ticket_->ended; }
-
-void work_on_handle(TessaryServerHandle *handle)
-{
-    if (Ticket *ticket = Engagement::current()) ticket->handle = handle;
-}
 
 } // namespace zorpcore
 

@@ -39,8 +39,4 @@ private:
     TicketWatch *next_ = nullptr;
 };
 
-// The call that this thread works for uses the handle from now on, as if it had been started with it: a connect has no
-// handle at its start, and a disconnect must still tell its ticket from other calls. To be called when a handle is bound.
-void work_on_handle(TessaryServerHandle *handle);
-
 } // namespace zorpcore

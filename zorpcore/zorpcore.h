@@ -162,8 +162,9 @@ void trpc_client_add_fingerprints(TessaryServerHandle *handle, const char *reply
 typedef void (*trpc_lpc_function)(void);
 trpc_lpc_function trpc_lpc_lookup(const char *name);
 void trpc_lpc_register(const char *name, trpc_lpc_function function); /* NULL takes it out again */
-void trpc_lpc_set_server_port(int32 port);                            /* the port this process serves; 0: none */
-int32 init_he_is_me(TessaryServerHandle *handle);                     /* non-zero: the server is this process */
+/* What the served function "trpc_server_lpc_test", a char *(void), answers. */
+#define TRPC_SERVER_LPC_ANSWER "yes, this is the server in the same process"
+int32 init_he_is_me(TessaryServerHandle *handle);                     /* non-zero: the server runs on this host */
 void tessary_core_heap_enable_lpc(void);
 
 /* --- Connections. */
@@ -180,6 +181,7 @@ int32 tessary_get_server_status_event(TessaryServerHandle *handle); /* 0: it arr
 int32 check_monitor_host_status(int32 uid);                         /* non-zero: the server sleeps */
 int32 tessary_get_connection_address(int32 uid, struct sockaddr **address, socklen_t *length);
 int32 tessary_is_pipe(TessaryServerHandle *handle);
+int32 tessary_is_tls(TessaryServerHandle *handle);
 /* A copy of a server handle for an event that outlives its callback, and its release. */
 int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, TessaryServerHandle *source);
 void tessary_freeTessaryServerHandle(TessaryServerHandle *handle);
@@ -214,6 +216,7 @@ int32 trpc_get_con_handle(int32 uid); /* the connection's event channel, 0 or mo
 int32 tessary_lookup_con_handle(TessaryServerHandle *handle);
 int32 con_set_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
 int32 con_unset_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
+/* The same callback with the same state is called once for each event, however often it was added. */
 int32 con_add_callback(int32 uid, zorpcore_event_callback callback, void *state);
 /* When it returns, the callback neither runs nor will run with this state, unless the callback itself is calling. */
 int32 con_delete_callback(int32 uid, zorpcore_event_callback callback, void *state);

@@ -10,7 +10,7 @@ ZORP_BEGIN
  * meant by NULL), "fulltrpc", "fulltrpcorrqm" or "plq4", with "/ssl" behind it to insist on TLS or "/sslopt" to try it
  * first. A port, a trpc_version or a timeout below 0 leaves the choice to the library. username and password may be
  * NULL: then nobody is logged in. max_tries 0 means no limit. With auto_reconnect the call goes on for as long as the
- * connection: give it a ticket, and cancel that to end both. */
+ * connection, and its texts must stay in place as long: give it a ticket, and cancel that to end both. */
 ZORP_CLIENT TessaryResult INIT_connect(
     char *hostname,
     char *username,

@@ -223,6 +223,12 @@ struct Call {
 
 constexpr Call open_calls[] = {
     {"AUTH_login", open_session},
+    {"ACCT_openSession", open_session},
+    {"ATTR_openSession", open_session},
+    {"FONT_openSession", open_session},
+    {"FT_openSession", open_session},
+    {"JOBM_openSession", open_session},
+    {"LP_openSession", open_session},
     {"AUTH_verifyPassword", verify},
     {"AUTH_verifyPasswordUTF8", verify},
     {"AUTH_getPassword", get_password},
@@ -234,6 +240,12 @@ constexpr Call open_calls[] = {
 
 constexpr Call session_calls[] = {
     {"AUTH_logout", close_session},
+    {"ACCT_closeSession", close_session},
+    {"ATTR_closeSession", close_session},
+    {"FONT_closeSession", close_session},
+    {"FT_closeSession", close_session},
+    {"JOBM_closeSession", close_session},
+    {"LP_closeSession", close_session},
     {"AUTH_setPassword", set_password},
     {"AUTH_getNumUsers", [](Accounts &all, const Arguments &) { return count(all.users); }},
     {"AUTH_getUserList", list_users},

@@ -21,7 +21,8 @@ std::optional<Client::Frame> Client::next()
         std::size_t size = Header::size;
         if (unread().size() >= size) {
             const Header header = Header::read(unread().data());
-            if (header.length > protocol::max_payload) return std::nullopt;
+            const bool known = header.kind >= Kind::hello && header.kind <= Kind::status; // TLS isn't, on the plain port
+            if (!known || header.length > protocol::max_payload) return std::nullopt;
             size += header.length;
             if (unread().size() >= size) {
                 const View payload = unread().subspan(Header::size, header.length);

@@ -63,10 +63,10 @@ Answer PrintServer::Impl::list_fingerprints() const
     const std::lock_guard lock(mutex);
     for (const CatalogueEntry &entry : catalogue) {
         const auto changed_one = interfaces.find(entry.name);
-        const std::string_view interface = changed_one == interfaces.end() ? entry.interface_fingerprint : changed_one->second;
+        const std::string interface = changed_one == interfaces.end() ? entry.interface_fingerprint : changed_one->second;
         if (interface.empty()) continue;
         list.push_back(Value::of(entry.call_fingerprint));
-        list.push_back(Value::of(interface));
+        list.push_back(Value::of(std::string_view(interface)));
     }
     return {.code = 1, .values = {Value::array(std::move(list))}};
 }
@@ -120,10 +120,10 @@ void PrintServer::stop()
     cut_connections();
 }
 
-void PrintServer::start()
+void PrintServer::start(Ports ports)
 {
-    impl_->port.start([this](Socket socket) { impl_->accept(std::move(socket), nullptr); });
-    if (impl_->tls_port)
+    if (ports != Ports::tls) impl_->port.start([this](Socket socket) { impl_->accept(std::move(socket), nullptr); });
+    if (impl_->tls_port && ports != Ports::plain)
         impl_->tls_port->start([this](Socket socket) { impl_->accept(std::move(socket), impl_->certificate->context()); });
 }
 

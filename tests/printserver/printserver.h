@@ -77,7 +77,8 @@ public:
 
     // Closes the ports and cuts every connection; start() returns to the same ports with everything the server knew.
     void stop();
-    void start();
+    enum class Ports { both, plain, tls };
+    void start(Ports ports = Ports::both);
 
     // The server's own behaviour. Known from the start: the core's service calls, every family's version, and features. A quick
     // handler runs on the thread that reads the connection, so whatever may wait has to be slow. A handler may read its

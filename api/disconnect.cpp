@@ -1,0 +1,145 @@
+// Closing connections. Everything that does so comes through here.
+#include "api/connection.h"
+#include "api/connection_record.h"
+#include "api/credentials.h"
+#include "api/event_channel.h"
+#include "core/debug.h"
+#include "layers.h"
+
+namespace zorp10 {
+namespace {
+
+// The connect call that keeps an automatic connection also closes it, at its end. That may free the handle.
+TessaryResult end_automatic_connection(TessaryServerHandle *handle, tshx *record, ConnectTicket connect, bool on_ticket)
+{
+    // Tells the connect call which of the calls on the handle waits for it. It takes this back once it has closed.
+    write(connect->server_handle, on_ticket ? handle : nullptr);
+    DEBUG_TRACE("init_disconnect_ex: canceling auto_reconnect (tshx %p)...\n", static_cast<void *>(record));
+    nb_cancel(connect.get());
+    DEBUG_TRACE("init_disconnect_ex: waiting for auto_reconnect to finish (tshx %p)...\n", static_cast<void *>(record));
+    nb_wait(connect.get());
+
+    TessaryResult ended = TESSARY_RESULT_OK;
+    if (nb_check_progress(connect.get(), nullptr, nullptr, &ended) == 0 && ended == TESSARY_RESULT_PENDING) {
+        // This is one of that call's own callbacks: it closes the connection when we return.
+        write(connect->server_handle, nullptr);
+        std::atomic_ref(record->reconnect_ticket) = connect.release();
+        return TESSARY_RESULT_OK;
+    }
+    nb_destroy(connect.get());
+    DEBUG_TRACE("init_disconnect_ex: auto_reconnect thread has exited (tshx %p).\n", static_cast<void *>(record));
+    return read(connect->server_handle) ? TESSARY_RESULT_BUSY : TESSARY_RESULT_OK;
+}
+
+void clear(TessaryServerHandle *handle)
+{
+    set_credentials(handle, nullptr, nullptr);
+    tessary_core_free(handle->hostname);
+    *handle = {};
+    handle->uid = -1027;
+}
+
+TessaryResult close(TessaryServerHandle *handle, tshx *record)
+{
+    if (record) {
+        end_event_channel(handle, record);
+        unlink_tshx(handle);
+    }
+    const int32 uid = read(handle->uid);
+    DEBUG_TRACE("init_disconnect_ex: disconnecting trpc connection (uid %d, tshx %p)...\n", uid, static_cast<void *>(record));
+    // An automatic connection that never came about has nothing to close.
+    const bool closing = uid > 0 || (record && read(record->fubar) == not_ready);
+    if (closing)
+        init_do_the_core_disconnect(handle, record, 1);
+    else
+        DEBUG_TRACE("init_disconnect_ex: WARNING: uid=%d, (handle %p) cannot do the core disconnect\n", uid,
+                    static_cast<void *>(handle));
+    if (record) {
+        DEBUG_TRACE("init_disconnect_ex: deallocating tshx %p (fbsignal %p)...\n", static_cast<void *>(record),
+                    static_cast<void *>(record->fbsignal));
+        release_tshx(record);
+    }
+    if (!closing) return TESSARY_RESULT_BAD_PARAM;
+    clear(handle);
+    return TESSARY_RESULT_OK;
+}
+
+TessaryResult disconnect(TessaryServerHandle **place, const TessaryNBTicket *ticket)
+{
+    TessaryServerHandle *const handle = place ? *place : nullptr;
+    if (!handle) {
+        DEBUG_TRACE("init_disconnect_ex: server handle is NULL...\n");
+        return TESSARY_RESULT_INVALID_HANDLE;
+    }
+    if (read(handle->self) != handle) {
+        DEBUG_TRACE("init_disconnect_ex: server handle is invalid...\n");
+        return TESSARY_RESULT_INVALID_HANDLE;
+    }
+    const bool on_ticket = ticket && read(ticket->server_handle) == handle;
+    if (const int32 others = nb_server_handle_in_use(handle, on_ticket)) {
+        DEBUG_TRACE("init_disconnect_ex: BUSY: %d other nbtickets are active...\n", others);
+        return TESSARY_RESULT_BUSY;
+    }
+    tshx *const record = tessary_get_tshx(handle);
+    if (ConnectTicket connect = take_connect_ticket(record)) {
+        *place = nullptr;
+        return end_automatic_connection(handle, record, std::move(connect), on_ticket);
+    }
+    return close(handle, record);
+}
+
+} // namespace
+
+ConnectTicket take_connect_ticket(tshx *record)
+{
+    return ConnectTicket(record ? std::atomic_ref(record->reconnect_ticket).exchange(nullptr) : nullptr);
+}
+
+TessaryResult init_disconnect_ex(TessaryServerHandle **place, TessaryNBTicket *ticket)
+{
+    const TessaryResult result = disconnect(place, ticket);
+    DEBUG_TRACE("init_disconnect_ex: returning result %d\n", result);
+    if (result == TESSARY_RESULT_OK && ticket) write(ticket->server_handle, nullptr);
+    return result;
+}
+
+void init_do_the_core_disconnect(TessaryServerHandle *handle, tshx *record, int32 killpack)
+{
+    const int32 uid = read(handle->uid);
+    // The handle keeps the number of a closed connection: its events are still found by it.
+    const bool closed = record && std::atomic_ref(record->fubar).exchange(disconnected) == disconnected;
+    if (uid <= 0) return;
+    DEBUG_TRACE("init_do_the_core_disconnect: disconnecting old fubar connection... (tshx %p, uid %d, killpack %d)\n",
+                static_cast<void *>(record), uid, killpack);
+    tessary_uninit_packager(handle, record, killpack);
+    if (!closed) tessary_trpc_io_disconnect(uid);
+    DEBUG_TRACE("init_do_the_core_disconnect: disconnected old fubar connection... (tshx %p, uid %d, killpack %d)\n",
+                static_cast<void *>(record), uid, killpack);
+}
+
+} // namespace zorp10
+
+using namespace zorp10;
+
+TessaryResult trpc_blocking_INIT_disconnectFromServer(TessaryServerHandle *handle, TessaryNBTicket *ticket)
+{
+    return init_disconnect_ex(&handle, ticket);
+}
+
+TessaryResult trpc_blocking_INIT_disconnect(TessaryServerHandle *handle, TessaryNBTicket *ticket)
+{
+    const TessaryResult result = init_disconnect_ex(&handle, ticket);
+    if (result != TESSARY_RESULT_OK || !handle) return result;
+    DEBUG_TRACE("INIT_disconnect: freeing server handle (%p)...\n", static_cast<void *>(handle));
+    tessary_core_free(handle);
+    return result;
+}
+
+TessaryResult trpc_blocking_INIT_forceDisconnect(TessaryServerHandle *handle)
+{
+    if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
+    tshx *const record = tessary_get_tshx(handle);
+    if (!record) return TESSARY_RESULT_GENERAL_FAILURE;
+    write(record->fubar, given_up);
+    return TESSARY_RESULT_OK;
+}

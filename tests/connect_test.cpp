@@ -1,0 +1,414 @@
+// Connecting to a server and leaving it again.
+#include <chrono>
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "connecting.h"
+#include "layers.h"
+#include "printserver.h"
+
+using namespace printserver;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class Connections : public testing::Test {
+protected:
+    Connections()
+    {
+        unsetenv("_"); // would name the application
+        server.set_users({{"ann", "secret"}, {"press//room/:bob", "secret"}});
+    }
+    ~Connections() override
+    {
+        if (handle) INIT_disconnect(handle, nullptr);
+    }
+
+    Connect usual() const { return {.port = server.port()}; }
+    TessaryResult connect(Connect settings)
+    {
+        if (settings.port < 0) settings.port = server.port();
+        return settings(&handle);
+    }
+    // Connects and leaves at once.
+    TessaryResult try_to_connect(const Connect &settings)
+    {
+        const TessaryResult result = connect(settings);
+        EXPECT_EQ(result == TESSARY_RESULT_OK, handle != nullptr);
+        if (handle) {
+            EXPECT_EQ(INIT_disconnect(handle, nullptr), TESSARY_RESULT_OK);
+            handle = nullptr;
+        }
+        return result;
+    }
+    bool nobody_is_left() const
+    {
+        for (int i = 0; i < 500 && server.connections() > 0; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return server.connections() == 0;
+    }
+    std::vector<std::string> names(const std::string &but) const
+    {
+        std::vector<std::string> names;
+        for (const Received &call : server.log())
+            if (call.name != but) names.push_back(call.name);
+        return names;
+    }
+
+    PrintServer server;
+    TessaryServerHandle *handle = nullptr;
+};
+
+TEST_F(Connections, GiveAHandleThatIsReadyForCalls)
+{
+    server.set_features({{"CustomImpose", "yes", ""}, {"rip and hold generates new job", "no", ""}});
+    ASSERT_EQ(connect({.username = "ann", .password = "secret", .application_key = "key", .timeout = 7}), TESSARY_RESULT_OK);
+    EXPECT_STREQ(handle->hostname, "127.0.0.1");
+    EXPECT_STREQ(handle->username, "ann");
+    EXPECT_EQ(handle->timeout_seconds, 7); // whatever the login had
+    EXPECT_EQ(handle->trpc_version, 20);
+    EXPECT_EQ(handle->encrypted, 0);
+    const tshx *const record = tessary_get_tshx(handle);
+    ASSERT_TRUE(record);
+    EXPECT_STREQ(record->protocol, "trpc");
+    EXPECT_EQ(record->port, server.port());
+    EXPECT_STREQ(record->application_name, "press");
+    EXPECT_STREQ(record->application_key, "key");
+    EXPECT_EQ(record->custom_impose, 1);
+    EXPECT_EQ(record->rip_hold_new_job, 0);
+    EXPECT_EQ(record->archive_workaround, 1);
+    EXPECT_THAT(names("FEAT_getFeatureList"),
+                ElementsAre("AUTH_verifyPassword", "query_ostrel_codebase", "trpc_set_application_name",
+                            "trpc_set_application_key", "trpc_get_fingerprints"));
+    EXPECT_EQ(server.log("trpc_set_application_key")[0].arguments[0].text, "key");
+
+    EXPECT_EQ(INIT_disconnect(std::exchange(handle, nullptr), nullptr), TESSARY_RESULT_OK);
+    EXPECT_TRUE(nobody_is_left());
+}
+
+TEST_F(Connections, RefuseWhatNobodyCouldUse)
+{
+    const Connect usual = this->usual();
+    TessaryServerHandle own{};
+    char host[] = "127.0.0.1";
+    EXPECT_EQ(usual(nullptr), TESSARY_RESULT_BAD_PARAM);
+    EXPECT_EQ(INIT_connectToServer(host, nullptr, nullptr, nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
+    EXPECT_EQ(INIT_connectToServer(nullptr, nullptr, nullptr, &own, nullptr), TESSARY_RESULT_BAD_PARAM);
+    EXPECT_TRUE(server.log().empty());
+
+    // The longest name there may be, in octal numbers.
+    Connect longest = usual;
+    longest.host = std::string(255 - 9, '0') + "177.0.0.1";
+    EXPECT_EQ(try_to_connect(longest), TESSARY_RESULT_OK);
+    longest.host.insert(0, "0");
+    EXPECT_EQ(try_to_connect(longest), TESSARY_RESULT_BAD_PARAM);
+}
+
+TEST_F(Connections, LeaveAConnectedRecordAlone)
+{
+    TessaryServerHandle own{};
+    std::memset(&own, 0x5a, sizeof own); // what was in it doesn't matter
+    char host[] = "127.0.0.1", kind[] = "trpc";
+    const auto connect = [&] {
+        return INIT_connectToNonStandardServer(host, nullptr, nullptr, kind, server.port(), -1, 0, &own, nullptr);
+    };
+    ASSERT_EQ(connect(), TESSARY_RESULT_OK);
+    EXPECT_STREQ(own.username, "guest");
+    EXPECT_EQ(own.timeout_seconds, 0);
+    EXPECT_EQ(connect(), TESSARY_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(INIT_handleIsValid(&own, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(INIT_serverIsReady(&own, nullptr), TESSARY_RESULT_OK);
+
+    EXPECT_EQ(INIT_disconnectFromServer(&own, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(own.uid, -1027);
+    EXPECT_EQ(INIT_disconnectFromServer(&own, nullptr), TESSARY_RESULT_INVALID_HANDLE);
+    ASSERT_EQ(connect(), TESSARY_RESULT_OK);
+    EXPECT_EQ(INIT_disconnectFromServer(&own, nullptr), TESSARY_RESULT_OK);
+
+    // After a failed connect there is nothing to close.
+    server.bend("hello", {.cut = Bend::Cut::before_reply});
+    EXPECT_EQ(connect(), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(INIT_disconnectFromServer(&own, nullptr), TESSARY_RESULT_BAD_PARAM);
+}
+
+TEST_F(Connections, SayWhyTheServerRefuses)
+{
+    const std::pair<int32, TessaryResult> cases[] = {{-2, TESSARY_RESULT_HOST_NOT_FOUND},
+                                                     {-4, TESSARY_RESULT_SYSTEM_ERROR},
+                                                     {-16, TESSARY_RESULT_CONNECTION_FAILED},
+                                                     {-28, TESSARY_RESULT_CONNECTION_FAILED},
+                                                     {-73, TESSARY_RESULT_ACCESS_DENIED}};
+    for (const auto &[code, result] : cases) {
+        server.bend("hello", {.answer = Answer::only(code)});
+        EXPECT_EQ(try_to_connect({.version = 20}), result) << code;
+    }
+    server.straighten("hello");
+    EXPECT_EQ(try_to_connect({.protocol = "rqm"}), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(try_to_connect({.protocol = "TRPC"}), TESSARY_RESULT_OK);
+}
+
+TEST_F(Connections, AgreeOnAVersion)
+{
+    PrintServer old({.tls_port = -1, .newest_version = 10});
+    const struct {
+        const char *protocol;
+        int32 requested;
+        TessaryResult result;
+    } cases[] = {
+        {"trpc", -1, TESSARY_RESULT_OK},
+        {nullptr, -1, TESSARY_RESULT_CONNECTION_FAILED},
+        {nullptr, 10, TESSARY_RESULT_OK},
+        {nullptr, 21, TESSARY_RESULT_CONNECTION_FAILED},
+        {"trpc", 20, TESSARY_RESULT_OK}, // refused, and then left to the server
+        {"fulltrpc", 10, TESSARY_RESULT_CONNECTION_FAILED},
+    };
+    for (const auto &[protocol, requested, result] : cases)
+        EXPECT_EQ(try_to_connect({.protocol = protocol, .port = old.port(), .version = requested}), result)
+            << (protocol ? protocol : "NULL") << ' ' << requested;
+    EXPECT_TRUE(old.log("trpc_set_application_name").empty());
+
+    ASSERT_EQ(connect({.port = old.port()}), TESSARY_RESULT_OK);
+    EXPECT_EQ(handle->trpc_version, 10);
+    EXPECT_EQ(handle->encrypted, 1);
+}
+
+TEST_F(Connections, TryAgainUntilNothingCanChange)
+{
+    const auto attempts = [this](const Connect &settings) {
+        server.forget();
+        try_to_connect(settings);
+        return server.log("FEAT_getFeatureList").size();
+    };
+    server.bend("FEAT_getFeatureList", {.answer = Answer::result(TESSARY_RESULT_BUSY), .times = 3});
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(attempts({.tries = -1}), 2u);
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(256));
+    EXPECT_EQ(attempts({.tries = 0}), 2u);
+    EXPECT_EQ(attempts({.username = "ann", .password = "wrong", .tries = 0}), 1u);
+}
+
+// What the full kinds ask for.
+class FullConnections : public Connections {
+protected:
+    FullConnections()
+    {
+        const Answer session = Answer::with({Value::of(0), Value::of(1)});
+        for (const char *open : {"JOBM_openSession", "ACCT_openSession", "FONT_openSession", "DL_openSession"})
+            server.teach(open, [=](const Received &) { return session; });
+        for (const char *close : {"JOBM_closeSession", "ACCT_closeSession", "FONT_closeSession", "DL_cancel"})
+            server.teach(close, [](const Received &) { return Answer::result(0); });
+        const Value text = Value::of(""), number = Value::of(0), time = Value::of(std::int64_t{0});
+        const Value info = Value::record({time, time, number, number, number, number, text, text, text, text, text});
+        server.teach("SERVER_getInfo", [=](const Received &) { return Answer::with({Value::of(0), info}); });
+        show_device("clci", "2001");
+    }
+    void show_device(const char *name, const char *pretty_name)
+    {
+        const Value number = Value::of(0);
+        const Value info = Value::record({number, Value::of(std::int64_t{0}), Value::of(pretty_name), Value::of(name), number,
+                                          Value::array({}), number, number});
+        server.teach("DEV_getInfo", [=](const Received &) { return Answer::with({Value::of(0), info}); });
+    }
+};
+
+TEST_F(FullConnections, NeedEveryServiceButNotItsConsent)
+{
+    EXPECT_EQ(try_to_connect({.protocol = "fulltrpc"}), TESSARY_RESULT_OK);
+    EXPECT_EQ(server.log("DL_cancel").size(), 1u); // no job stays
+
+    const Bend missing{.not_offered = true, .times = 1};
+    const Bend refusal{.answer = Answer::result(TESSARY_RESULT_ACCESS_DENIED), .times = 1};
+    for (const char *call : {"JOBM_openSession", "ACCT_openSession", "FONT_openSession", "DL_openSession"}) {
+        server.bend(call, missing);
+        EXPECT_EQ(try_to_connect({.protocol = "fulltrpc"}), TESSARY_RESULT_CONNECTION_FAILED) << call;
+        server.bend(call, refusal);
+        EXPECT_EQ(try_to_connect({.protocol = "fulltrpc"}), TESSARY_RESULT_OK) << call;
+    }
+    for (const char *call : {"SERVER_getInfo", "DEV_getInfo", "FEAT_getFeatureList"}) {
+        server.bend(call, refusal);
+        EXPECT_EQ(try_to_connect({.protocol = "fulltrpc"}), TESSARY_RESULT_CONNECTION_FAILED) << call;
+    }
+    server.bend("are_all_services_ready", {.answer = Answer::only(-7245), .times = 1});
+    EXPECT_EQ(try_to_connect({.protocol = "fulltrpcorrqm"}), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_TRUE(nobody_is_left());
+}
+
+TEST_F(FullConnections, TellServersAndDevicesApart)
+{
+    show_device("clci7", "2000");
+    EXPECT_EQ(try_to_connect({.protocol = "fulltrpc"}), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(try_to_connect({.protocol = "trpc"}), TESSARY_RESULT_OK);
+    show_device("xclci", "2000");
+    EXPECT_EQ(try_to_connect({.protocol = "fulltrpc"}), TESSARY_RESULT_OK);
+
+    EXPECT_EQ(try_to_connect({.protocol = "plq4"}), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(try_to_connect({.protocol = "PLQ4"}), TESSARY_RESULT_OK);
+    server.set_features({{"VUSK_CODEBASE", "yes", ""}});
+    EXPECT_EQ(try_to_connect({.protocol = "plq4"}), TESSARY_RESULT_OK);
+}
+
+TEST_F(Connections, LogIn)
+{
+    server.teach("AUTH_resolveLdapDomain", [](const Received &call) {
+        return Answer::with({Value::of(0), Value::of(call.arguments.at(1).text)});
+    });
+    const struct {
+        const char *username;
+        const char *known_as;
+    } names[] = {{"ann", "ann"}, {"press/room/:bob", "press//room/:bob"}, {"/:ann", "//:ann"}, {"ann/:", "ann//:"}};
+    for (const auto &[username, known_as] : names) {
+        server.forget();
+        try_to_connect({.username = username, .password = "secret"});
+        EXPECT_EQ(server.log("AUTH_verifyPassword").at(0).arguments.at(1).text, known_as);
+    }
+
+    const struct {
+        Bend bend;
+        TessaryResult result;
+    } answers[] = {{{.not_offered = true}, TESSARY_RESULT_BUSY},
+                   {{.answer = Answer::with({Value::of(7733)})}, TESSARY_RESULT_AUTH_NOT_AVAILABLE},
+                   {{.answer = Answer::only(0)}, TESSARY_RESULT_PROTOCOL_ERROR}, // no result is no consent
+                   {{.answer = Answer::result(TESSARY_RESULT_LOCKOUT)}, TESSARY_RESULT_LOCKOUT}};
+    for (const auto &[bend, result] : answers) {
+        server.bend("AUTH_verifyPassword", bend);
+        EXPECT_EQ(try_to_connect({.username = "ann", .password = "secret"}), result);
+    }
+    server.forget();
+    EXPECT_EQ(try_to_connect({.username = "", .password = "secret"}), TESSARY_RESULT_OK);
+    EXPECT_EQ(try_to_connect({}), TESSARY_RESULT_OK);
+    EXPECT_TRUE(server.log("AUTH_verifyPassword").empty());
+    EXPECT_TRUE(nobody_is_left());
+}
+
+TEST_F(Connections, LogInWithUtf8WhereTheServerHasIt)
+{
+    const Connect settings{.username = "ann", .password = "secret", .port = server.port()};
+    ASSERT_EQ(settings(&handle, nullptr, INIT_connectUTF8), TESSARY_RESULT_OK);
+    EXPECT_EQ(tessary_get_tshx(handle)->utf8_connection, 1);
+    EXPECT_EQ(tessary_get_tshx(handle)->utf8_requested, 1);
+    EXPECT_TRUE(server.log("AUTH_verifyPassword").empty());
+    INIT_disconnect(std::exchange(handle, nullptr), nullptr);
+
+    server.bend("AUTH_verifyPasswordUTF8", {.not_offered = true});
+    EXPECT_EQ(settings(&handle, nullptr, INIT_connectUTF8), TESSARY_RESULT_OK);
+    EXPECT_EQ(server.log("AUTH_verifyPassword").size(), 1u);
+}
+
+TEST_F(Connections, MakeEveryLastStepAndCloseAfterAFailedOne)
+{
+    for (const char *call : {"trpc_set_application_name", "trpc_set_application_key"}) {
+        server.forget();
+        server.bend(call, {.answer = Answer::only(-1)});
+        EXPECT_EQ(try_to_connect({.application_key = "key"}), TESSARY_RESULT_CONNECTION_FAILED);
+        EXPECT_EQ(server.log("trpc_get_fingerprints").size(), 1u);
+        server.straighten(call);
+    }
+    server.bend("query_ostrel_codebase", {.silent = true, .times = 1});
+    EXPECT_EQ(try_to_connect({.timeout = 1}), TESSARY_RESULT_TIMEOUT);
+    server.bend("trpc_get_fingerprints", {.answer = Answer::only(0)});
+    EXPECT_EQ(try_to_connect({}), TESSARY_RESULT_OK);
+    EXPECT_TRUE(nobody_is_left());
+}
+
+TEST_F(Connections, CloseOnlyWhatNobodyUses)
+{
+    ASSERT_EQ(connect({}), TESSARY_RESULT_OK);
+    server.bend("FEAT_getFeatureValue", {.hold = true});
+    TessaryNBTicket ticket{};
+    char key[] = "Duplex";
+    char *value = nullptr;
+    ASSERT_EQ(FEAT_getFeatureValue(handle, key, &value, &ticket), TESSARY_RESULT_OK);
+    EXPECT_EQ(INIT_disconnect(handle, nullptr), TESSARY_RESULT_BUSY);
+    EXPECT_EQ(INIT_serverIsReady(handle, nullptr), TESSARY_RESULT_OK);
+    server.release("FEAT_getFeatureValue");
+    NB_destroy(&ticket);
+
+    EXPECT_EQ(INIT_forceDisconnect(handle), TESSARY_RESULT_OK);
+    EXPECT_EQ(INIT_serverIsReady(handle, nullptr), TESSARY_RESULT_CONNECTION_FAILED);
+    ASSERT_EQ(INIT_disconnect(std::exchange(handle, nullptr), &ticket), TESSARY_RESULT_OK);
+    TessaryResult result = TESSARY_RESULT_PENDING;
+    NB_blockAndCheck(&ticket, &result);
+    EXPECT_EQ(result, TESSARY_RESULT_OK);
+    EXPECT_EQ(ticket.server_handle, nullptr);
+    NB_destroy(&ticket);
+
+    EXPECT_EQ(INIT_disconnect(nullptr, nullptr), TESSARY_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(INIT_forceDisconnect(nullptr), TESSARY_RESULT_INVALID_HANDLE);
+}
+
+// A server on one of the ports that end in 8021, with its TLS port 10000 above.
+std::unique_ptr<PrintServer> official_server()
+{
+    for (int tries = 0;; ++tries) {
+        try {
+            return std::make_unique<PrintServer>(PrintServer::Options{.port = 8021, .tls_port = 18021});
+        } catch (const std::exception &) {
+            if (tries == 300) throw;
+            std::this_thread::sleep_for(std::chrono::milliseconds(100)); // another test has them
+        }
+    }
+}
+
+TEST_F(Connections, ChooseTheirPort)
+{
+    const auto official = official_server();
+    setenv("SSL_CERT_FILE", official->certificate_file().c_str(), 1);
+    const struct {
+        const char *protocol;
+        int32 port;
+        PrintServer::Ports open;
+        int32 connected; // 0: not at all
+    } cases[] = {
+        {"trpc", -1, PrintServer::Ports::both, 8021},          {"TRPC/ssl", -1, PrintServer::Ports::both, 18021},
+        {"trpc/SSL", -1, PrintServer::Ports::both, 0},         {"trpc/ssl", -1, PrintServer::Ports::plain, 0},
+        {"trpc/sslopt", -1, PrintServer::Ports::both, 18021},  {"trpc/sslopt", -1, PrintServer::Ports::plain, 8021},
+        {"trpc/sslopt", 8021, PrintServer::Ports::both, 8021}, // TLS fails there, and no port lies below
+    };
+    for (const auto &[protocol, port, open, connected] : cases) {
+        SCOPED_TRACE(std::string(protocol) + ' ' + std::to_string(port));
+        official->stop();
+        official->start(open);
+        const Connect settings{.protocol = protocol, .port = port};
+        EXPECT_EQ(settings(&handle), connected ? TESSARY_RESULT_OK : TESSARY_RESULT_CONNECTION_FAILED);
+        if (!handle) continue;
+        EXPECT_EQ(tessary_get_tshx(handle)->port, connected);
+        EXPECT_EQ(tessary_is_tls(handle), connected == 18021);
+        INIT_disconnect(std::exchange(handle, nullptr), nullptr);
+    }
+
+    // There the server says when it is up.
+    official->bend("status", {.silent = true});
+    const Connect impatient{.timeout = 1};
+    EXPECT_EQ(impatient(&handle), TESSARY_RESULT_TIMEOUT);
+    EXPECT_EQ(handle, nullptr);
+    unsetenv("SSL_CERT_FILE");
+}
+
+TEST_F(Connections, KeepSecretsOutOfEveryTrace)
+{
+    const std::string path = testing::TempDir() + "connect_trace." + std::to_string(getpid());
+    std::string debug;
+    tessary_trpc_trace_set_hook([](char *line, void *to) { *static_cast<std::string *>(to) += line; }, &debug);
+    trpc_tessary_global_set_debug_bitmask(1);
+    trpc_tessary_global_set_dumpfile(path.c_str());
+    tessary_core_set_dumpfile_detail_level(24);
+    for (const char *password : {"secret", "secrecy"})
+        try_to_connect({.username = "ann", .password = password, .application_key = "secret key"});
+    trpc_tessary_global_set_dumpfile(nullptr);
+    trpc_tessary_global_set_debug_bitmask(0);
+    tessary_trpc_trace_set_hook(nullptr, nullptr);
+
+    std::stringstream trace;
+    trace << std::ifstream(path).rdbuf();
+    std::remove(path.c_str());
+    EXPECT_THAT(debug, HasSubstr("AUTH_verifyPassword (127.0.0.1,ann,********): returned -2\n"));
+    EXPECT_THAT(trace.str(), HasSubstr("    application_key = \"********\"\n"));
+    for (const std::string &text : {debug, trace.str()}) EXPECT_THAT(text, Not(HasSubstr("secre")));
+}
+
+} // namespace

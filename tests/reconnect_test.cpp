@@ -1,0 +1,252 @@
+// Connections that are re-established when they break, until their connect call ends.
+#include <atomic>
+#include <filesystem>
+#include <future>
+#include <mutex>
+#include <set>
+#include <thread>
+
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "connecting.h"
+#include "layers.h"
+#include "printserver.h"
+
+using namespace printserver;
+using namespace std::chrono_literals;
+
+namespace {
+std::atomic<bool> no_threads = false;
+}
+
+// Stands before the core's own, so that a test can be out of threads.
+int32 nb_spawn_thread2(nb_thread **thread, int32 (*function)(void *argument), void *argument)
+{
+    static const auto spawn = reinterpret_cast<decltype(nb_spawn_thread2) *>(dlsym(RTLD_NEXT, "nb_spawn_thread2"));
+    return no_threads ? -1 : spawn(thread, function, argument);
+}
+
+namespace {
+
+// One connect call that keeps its connection, on a ticket of its own.
+class Kept {
+public:
+    explicit Kept(const Connect &settings) : settings_(settings)
+    {
+        settings_.auto_reconnect = 1;
+        EXPECT_EQ(settings_(&handle_, &ticket), TESSARY_RESULT_OK);
+    }
+    ~Kept()
+    {
+        if (handle()) NB_cancel(&ticket);
+        NB_destroy(&ticket);
+    }
+
+    TessaryServerHandle *handle() { return std::atomic_ref(handle_).load(); }
+    bool comes() { return nb_wait_for_progress(&ticket, 1, 0, 0) == 0; } // once more since the last time
+    TessaryResult end()
+    {
+        TessaryResult result = TESSARY_RESULT_PENDING;
+        NB_blockAndCheck(&ticket, &result);
+        return result;
+    }
+
+    TessaryNBTicket ticket{};
+
+private:
+    Connect settings_; // every attempt reads them
+    TessaryServerHandle *handle_ = nullptr;
+};
+
+class Reconnections : public testing::Test {
+protected:
+    Reconnections() { server.set_users({{"ann", "secret"}, {"bob", "other"}}); }
+
+    Connect usual() const { return {.username = "ann", .password = "secret", .port = server.port(), .tries = 0}; }
+    bool nobody_is_left() const
+    {
+        for (int i = 0; i < 500 && server.connections() > 0; ++i) std::this_thread::sleep_for(10ms);
+        return server.connections() == 0;
+    }
+
+    PrintServer server;
+};
+
+TEST_F(Reconnections, BringEverythingBack)
+{
+    Kept kept(usual());
+    ASSERT_TRUE(kept.comes());
+    TessaryServerHandle *const handle = kept.handle();
+    tshx *const record = tessary_get_tshx(handle);
+    const int32 first = handle->uid;
+    char bob[] = "bob", other[] = "other";
+    EXPECT_EQ(INIT_setTimeout(handle, 77, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(INIT_setIdleTimeout(handle, 33, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(INIT_reviseConnection(handle, bob, other, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(INIT_encrypt(handle, nullptr), TESSARY_RESULT_OK);
+
+    server.forget();
+    server.bend("trpc_encrypt", {.answer = Answer::only(-1), .times = 1}); // fails one attempt
+    server.cut_connections();
+    ASSERT_TRUE(kept.comes());
+    EXPECT_EQ(kept.handle(), handle);
+    EXPECT_EQ(tessary_get_tshx(handle), record);
+    EXPECT_GT(handle->uid, first);
+    EXPECT_EQ(handle->timeout_seconds, 77);
+    EXPECT_EQ(record->idle_timeout_secs, 33);
+    EXPECT_EQ(handle->encrypted, 1);
+    EXPECT_EQ(server.log("trpc_encrypt").size(), 2u);
+    const auto logins = server.log("AUTH_verifyPassword");
+    ASSERT_EQ(logins.size(), 1u);
+    EXPECT_TRUE(logins[0].sealed);
+    EXPECT_EQ(logins[0].arguments.at(1).text, "bob");
+
+    EXPECT_EQ(INIT_disconnect(handle, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(kept.handle(), nullptr);
+    EXPECT_TRUE(nobody_is_left());
+}
+
+TEST_F(Reconnections, FollowABreakInTheLastStepOfTheSetUp)
+{
+    server.bend("trpc_get_fingerprints", {.cut = Bend::Cut::after_reply, .times = 1});
+    Kept kept(usual());
+    EXPECT_TRUE(kept.comes());
+    EXPECT_TRUE(kept.comes());
+}
+
+TEST_F(Reconnections, EndWithTheirReason)
+{
+    struct Case {
+        const char *what;
+        TessaryResult result;
+        std::function<void(PrintServer &, Kept &)> end;
+        int32 tries = 0;
+    };
+    const Case cases[] = {
+        {"cancelled while connected", TESSARY_RESULT_OK, [](PrintServer &, Kept &kept) { NB_cancel(&kept.ticket); }},
+        {"cancelled while the server is away", TESSARY_RESULT_CANCELED,
+         [](PrintServer &server, Kept &kept) {
+             server.stop();
+             std::this_thread::sleep_for(100ms);
+             NB_cancel(&kept.ticket);
+         }},
+        {"out of tries", TESSARY_RESULT_TIMEOUT, [](PrintServer &server, Kept &) { server.stop(); }, 2},
+        {"refused", TESSARY_RESULT_ACCESS_DENIED,
+         [](PrintServer &server, Kept &) {
+             server.set_users({{"ann", "changed"}});
+             server.cut_connections();
+         }},
+    };
+    const auto run = [this](const Case &ending) {
+        PrintServer own;
+        own.set_users({{"ann", "secret"}});
+        Connect settings = usual();
+        settings.port = own.port();
+        settings.tries = ending.tries;
+        Kept kept(settings);
+        EXPECT_TRUE(kept.comes());
+        ending.end(own, kept);
+        EXPECT_EQ(kept.end(), ending.result) << ending.what;
+        EXPECT_EQ(kept.handle(), nullptr) << ending.what;
+    };
+    std::vector<std::future<void>> runs;
+    for (const Case &ending : cases) runs.push_back(std::async(std::launch::async, run, std::cref(ending)));
+
+    server.stop();
+    Connect never = usual();
+    never.tries = 2;
+    Kept kept(never);
+    EXPECT_EQ(kept.end(), TESSARY_RESULT_TIMEOUT);
+    EXPECT_EQ(kept.handle(), nullptr);
+}
+
+// A call that starts when the disconnect already waits for the connect call.
+TEST_F(Reconnections, EndWithoutClosingWhatACallUses)
+{
+    Kept kept(usual());
+    ASSERT_TRUE(kept.comes());
+    server.bend("FEAT_getFeatureList", {.hold = true, .times = 1});
+    server.forget();
+    server.cut_connections();
+    ASSERT_TRUE(server.wait_for("FEAT_getFeatureList")); // in the middle of the set-up, calls get through
+    TessaryServerHandle *const handle = kept.handle();
+    auto disconnect = std::async(std::launch::async, [=] { return INIT_disconnect(handle, nullptr); });
+    while (!nb_is_canceled(&kept.ticket)) std::this_thread::sleep_for(1ms);
+    TessaryNBTicket ticket{};
+    ASSERT_EQ(INIT_monitorServer(handle, 0, 0, &ticket), TESSARY_RESULT_OK);
+
+    server.release("FEAT_getFeatureList");
+    EXPECT_EQ(disconnect.get(), TESSARY_RESULT_BUSY);
+    EXPECT_EQ(kept.handle(), handle);
+    NB_cancel_block_destroy(&ticket);
+    EXPECT_EQ(INIT_disconnect(handle, nullptr), TESSARY_RESULT_OK);
+    EXPECT_TRUE(nobody_is_left());
+}
+
+TEST_F(Reconnections, EndWithoutAThreadThatWaitsForTheCancel)
+{
+    no_threads = true;
+    Kept kept(usual());
+    ASSERT_TRUE(kept.comes());
+    no_threads = false;
+    EXPECT_EQ(INIT_disconnect(kept.handle(), nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(kept.handle(), nullptr);
+}
+
+TEST_F(Reconnections, EndFromTheirOwnProgressCallback)
+{
+    Connect settings = usual();
+    server.bend("FEAT_getFeatureList", {.hold = true});
+    Kept kept(settings);
+    NB_registerProgressCallback(&kept.ticket, 0, 1, &kept, [](char *state) {
+        auto &kept = *reinterpret_cast<Kept *>(state);
+        if (!kept.handle()) return; // it comes once more after the end
+        EXPECT_EQ(INIT_disconnect(kept.handle(), nullptr), TESSARY_RESULT_OK);
+    });
+    server.release("FEAT_getFeatureList");
+    EXPECT_EQ(kept.end(), TESSARY_RESULT_OK);
+    EXPECT_EQ(kept.handle(), nullptr);
+    EXPECT_TRUE(nobody_is_left());
+}
+
+TEST_F(Reconnections, LastAsLongAsACallThatWaitsForThem)
+{
+    TessaryServerHandle *handle = nullptr;
+    Connect settings = usual();
+    settings.auto_reconnect = 1;
+    auto connect = std::async(std::launch::async, [&] { return settings(&handle); });
+    ASSERT_TRUE(server.wait_for("trpc_get_fingerprints"));
+    EXPECT_EQ(INIT_disconnect(std::atomic_ref(handle).load(), nullptr), TESSARY_RESULT_OK);
+    EXPECT_THAT(connect.get(), testing::AnyOf(TESSARY_RESULT_OK, TESSARY_RESULT_CANCELED));
+    EXPECT_EQ(handle, nullptr);
+}
+
+std::ptrdiff_t entries(const char *folder)
+{
+    return std::distance(std::filesystem::directory_iterator(folder), std::filesystem::directory_iterator());
+}
+
+TEST_F(Reconnections, LeaveNoThreadAndNoSocketBehind)
+{
+    constexpr int rounds = 20;
+    std::ptrdiff_t threads = 0, descriptors = 0;
+    for (int round = 0; round < rounds; ++round) {
+        Kept kept(usual());
+        ASSERT_TRUE(kept.comes());
+        server.cut_connections();
+        ASSERT_TRUE(kept.comes());
+        ASSERT_EQ(INIT_disconnect(kept.handle(), nullptr), TESSARY_RESULT_OK);
+        ASSERT_TRUE(nobody_is_left());
+        if (round > 0) continue;
+        threads = entries("/proc/self/task");
+        descriptors = entries("/proc/self/fd");
+    }
+    // Some of both end a moment later, and either side keeps a few threads for the next call.
+    for (int i = 0; i < 200 && entries("/proc/self/fd") > descriptors; ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_LE(entries("/proc/self/fd"), descriptors);
+    EXPECT_LT(entries("/proc/self/task"), threads + rounds / 2);
+}
+
+} // namespace
