@@ -33,6 +33,7 @@ TessaryResult attempt_until_connected(const Connecting &connecting)
     TessaryResult result = TESSARY_RESULT_CONNECTION_FAILED;
     for (int32 attempt = 0; most == 0 || attempt < most; ++attempt) {
         std::this_thread::sleep_for(pause_before(attempt));
+        if (attempt > 0 && nb_is_canceled(connecting.ticket)) break; // an attempt may take long
         // A signal from an earlier connection. The next one's first signal has to be noticed, whenever it comes.
         if (connecting.record) osa_mutex_trytake(connecting.record->fbsignal);
         result = init_connect_once(connecting);
@@ -44,15 +45,17 @@ TessaryResult attempt_until_connected(const Connecting &connecting)
 // Gives the signal that the core gives for a broken connection when the connect call is cancelled.
 class Waiter {
 public:
-    Waiter(TessaryNBTicket *ticket, osa_mutex *signal) : ticket_(ticket), signal_(signal)
+    explicit Waiter(const Connecting &connecting) : ticket_(connecting.ticket), signal_(connecting.record->fbsignal)
     {
-        DEBUG_TRACE("init_connect: auto_reconnect: spawning auto_reconnect_wait_for_canceled_fn thread\n");
+        DEBUG_TRACE("init_connect: auto_reconnect: spawning auto_reconnect_wait_for_canceled_fn thread (old_handle %p)\n",
+                    static_cast<void *>(connecting.handle));
         if (nb_spawn_thread2(&thread_, auto_reconnect_wait_for_canceled_fn, this) == 0) return;
         thread_ = nullptr;
         tessary_trace1(__FILE__, __LINE__, "init_connect: auto_reconnect: ERROR!!! nb_spawn_thread2 failed...\n");
     }
     ~Waiter()
     {
+        DEBUG_TRACE("init_connect: auto_reconnect: FINAL: reaping auto_reconnect_wait_for_canceled_fn thread\n");
         nb_cancel(ticket_);
         if (thread_) nb_wait_thread(thread_);
     }
@@ -89,7 +92,7 @@ TessaryResult stay_connected(Connecting &connecting)
 {
     tshx *const record = connecting.record;
     void *const traced = record;
-    const Waiter waiter(connecting.ticket, record->fbsignal);
+    const Waiter waiter(connecting);
     for (;;) {
         const TessaryResult result = attempt_until_connected(connecting);
         if (nb_is_canceled(connecting.ticket)) {
@@ -143,8 +146,9 @@ TessaryResult keep_connected(Connecting connecting)
     write(*connecting.handle_out, handle);
     const TessaryResult ended = stay_connected(connecting);
 
-    const ConnectTicket unclaimed = take_connect_ticket(record);
-    DEBUG_TRACE("init_connect: auto_reconnect: FINAL: disconnecting (tshx %p)...\n", static_cast<void *>(record));
+    const ConnectTicket unclaimed = take_connect_ticket(record); // a disconnect that waits for this call releases it otherwise
+    DEBUG_TRACE("init_connect: auto_reconnect: FINAL: disconnecting (osh=%p, tshx=%p)...\n", static_cast<void *>(handle),
+                static_cast<void *>(record));
     const TessaryResult closed = init_disconnect_ex(&handle, connecting.ticket);
     if (closed != TESSARY_RESULT_OK) return closed; // the application can still disconnect it
     DEBUG_TRACE("init_connect: auto_reconnect: FINAL: freeing server handle (%p)...\n", static_cast<void *>(handle));

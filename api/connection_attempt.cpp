@@ -185,9 +185,9 @@ int32 Attempt::open_transport_once(int32 &version)
 TessaryResult Attempt::set_up(int32 uid, int32 version)
 {
     DEBUG_TRACE("CHECKPOINT 2...\n");
+    write(handle_->trpc_version, version);
     write(handle_->uid, uid);
     if (connecting_.record) write(connecting_.record->fubar, not_ready);
-    write(handle_->trpc_version, version);
     DEBUG_TRACE("CHECKPOINT 3...\n");
     // Later the handle has the name that the server knows, or what INIT_reviseConnection has put in its place.
     if (!connecting_.connected_before)

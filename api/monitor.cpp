@@ -4,7 +4,7 @@
 #include <netinet/in.h>
 
 #include "api/service_call.h"
-#include "api/waiting.h"
+#include "core/waiting.h"
 #include "layers.h"
 
 using zorp10::read;

@@ -1,6 +1,6 @@
 // Whether a connection can be used, and whether the server behind it is ready.
 #include "api/service_call.h"
-#include "api/waiting.h"
+#include "core/waiting.h"
 #include "core/debug.h"
 #include "layers.h"
 
@@ -62,6 +62,7 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
                                                     TessaryNBTicket *nbticket)
 {
     if (!handle) return TESSARY_RESULT_BAD_PARAM;
+    bool connect_canceled = false;
     for (int32 iteration = 0; !nb_is_canceled(nbticket); ++iteration) {
         ConnectProgress connect{.connected = true};
         if (connect_nbticket) connect = progress_of(connect_nbticket, iteration);
@@ -75,8 +76,9 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
             zorp10::pause(1, nbticket);
         } else if (connect_nbticket) {
             DEBUG_TRACE("INIT_waitForServerReady (iter %d): server handle is not valid, waiting for NB progress...\n", iteration);
+            if (connect_canceled) return TESSARY_RESULT_CANCELED;
             nb_wait_on_nbt_or_cancel_or_timeout(connect_nbticket, nbticket, 1);
-            if (nb_is_canceled(connect_nbticket)) return TESSARY_RESULT_CANCELED;
+            connect_canceled = nb_is_canceled(connect_nbticket); // it does that itself at its end, and then has a result
         } else {
             tessary_trace1(__FILE__, __LINE__,
                            "INIT_waitForServerReady (iter %d): server handle is not valid, and no connect nbticket!\n",

@@ -6,7 +6,7 @@ namespace {
 constexpr std::size_t head = sizeof(int32) + 8;
 constexpr std::size_t tail = sizeof(char *) + sizeof(int32);
 
-std::size_t size_of(const Item &item) { return item.shape == Item::Shape::value ? width(item.kind) : sizeof(void *); }
+std::size_t size_of(const Item &item) { return item.shape == Shape::value ? width(item.kind) : sizeof(void *); }
 
 } // namespace
 

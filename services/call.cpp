@@ -43,8 +43,8 @@ bool has_bad_count(const Operation &operation, const Slot *arguments)
         if (item.count < 0) return false;
         const Item &counter = operation.parameters[item.count];
         const Slot &given = arguments[item.count];
-        if (counter.shape == Item::Shape::value) return given.as<int32>() < 0;
-        if (counter.way != Item::Way::in_out) return false;
+        if (counter.shape == Shape::value) return given.as<int32>() < 0;
+        if (counter.way != Way::in_out) return false;
         const int32 count = count_behind(given);
         const void *const array = arguments[&item - operation.parameters.data()].as<void *>();
         return count < 0 || (operation.room && (!given.as<void *>() || (count > 0 && !array)));
@@ -62,6 +62,14 @@ Slot run_in_process(const Operation &operation, const Slot *arguments)
     const trpc_lpc_function served = trpc_lpc_lookup(name.c_str());
     outputs_arrived = served != nullptr;
     return served ? operation.in_process(served, arguments) : Slot(TESSARY_RESULT_FUNCTION_NOT_AVAILABLE);
+}
+
+Slot run_body(const Operation &operation, const Slot *arguments)
+try {
+    return operation.blocking(arguments);
+} catch (const std::exception &fault) {
+    tessary_trace1(__FILE__, __LINE__, "%s ends with an exception: %s\n", operation.name, fault.what());
+    return operation.returns == Operation::Returns::result ? Slot(TESSARY_RESULT_GENERAL_FAILURE) : Slot();
 }
 
 bool request_went_out() { return BodyRun::innermost() && BodyRun::innermost()->went_out; }

@@ -31,7 +31,7 @@ void replace_text(char *&text, const char *with);
 
 inline TessaryServerHandle *handle_behind(const Item &item, const Slot &argument)
 {
-    if (item.kind == Item::Kind::server_handle) return argument.as<TessaryServerHandle *>();
+    if (item.kind == Kind::server_handle) return argument.as<TessaryServerHandle *>();
     const auto *session = argument.as<TessarySessionHandle *>();
     return session ? session->server_handle : nullptr;
 }
@@ -55,6 +55,9 @@ bool has_bad_count(const Operation &operation, const Slot *arguments);
 // A call on a connection to this very process needs no wire, unless a ticket wants it in the background.
 bool served_in_process(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle);
 Slot run_in_process(const Operation &operation, const Slot *arguments);
+
+// What a body throws ends here, since an application may be written in C.
+Slot run_body(const Operation &operation, const Slot *arguments);
 
 // Whether this thread's latest remote call brought outputs that may be read.
 extern thread_local bool outputs_arrived;

@@ -11,6 +11,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "services/kinds.h"
 #include "zorpcore.h"
 
 namespace zorp10 {
@@ -51,7 +52,6 @@ struct EnumType {
         const char *name;
         const char *description;
     };
-    const char *name;
     std::span<const Value> values;
 };
 const EnumType::Value *find(const EnumType &type, int32 value); // NULL: not in the table
@@ -71,35 +71,6 @@ struct RecordType;
 
 // A parameter of an operation or a field of a record.
 struct Item {
-    enum class Kind : uint8 {
-        int32_,
-        uint32_,
-        enumeration,
-        int64_,
-        uint64_,
-        boolean_,
-        float32_,
-        int8_, // this one and the next two only in arrays
-        uint8_,
-        byte,   // char
-        text,   // char *
-        record, // a pointer to a record; in an array with record_values the records themselves
-        server_handle,
-        session_handle,
-        ticket,
-        opaque,   // void *
-        callback, // and an input that points to a handle pointer: not printable
-    };
-    enum class Shape : uint8 {
-        value,
-        pointer,            // to one value: int32 *, char **, TessaryKey **
-        pointer_to_pointer, // TessaryDiscoveredQuarn ***
-        buffer,             // the caller's text buffer
-        array,              // the caller's array
-        new_array,          // a pointer to an array that the library allocates
-    };
-    enum class Way : uint8 { in, out, in_out, out_new };
-
     const char *name;
     const char *declaration; // as the trace prints it
     Kind kind;
@@ -112,23 +83,22 @@ struct Item {
     int8 bound = -1;            // what bounds the traced part of a text, or of a list behind a plain pointer, likewise
     int32 size = 0;             // of the caller's text buffer, or of each one in an array of them
     bool record_values = false; // the array holds records, not pointers to them
-    bool credential = false;    // enciphered on the wire
     bool masked = false;        // never shown in the trace
     bool original = false;      // never copied: the body gets the caller's own record, a record's copy shares the field
 };
 
 // Of one value of a kind, in bytes.
-constexpr int32 width(Item::Kind kind)
+constexpr int32 width(Kind kind)
 {
     switch (kind) {
-    case Item::Kind::int8_:
-    case Item::Kind::uint8_:
-    case Item::Kind::byte:
-    case Item::Kind::boolean_: return 1;
-    case Item::Kind::int32_:
-    case Item::Kind::uint32_:
-    case Item::Kind::enumeration:
-    case Item::Kind::float32_: return 4;
+    case Kind::int8_:
+    case Kind::uint8_:
+    case Kind::byte:
+    case Kind::boolean_: return 1;
+    case Kind::int32_:
+    case Kind::uint32_:
+    case Kind::enumeration:
+    case Kind::float32_: return 4;
     default: return 8;
     }
 }
@@ -137,18 +107,13 @@ struct RecordType {
     const char *name;
     int32 size;
     std::span<const Item> fields;
-    char *format;         // NULL for records that never cross the wire
-    const int64 *offsets; // the record's table for the core
 };
 
 struct Family {
-    const char *name; // "FEAT"
     int32 major;
     int32 minor;
     char *(*result_name)(TessaryResult); // the family's own lookup, for its trace
 };
-
-inline constexpr int32 copy_version = 15; // of the format language, in private copies
 
 // What a remote call needs of its connection, read once at its start.
 struct Wire {
@@ -158,6 +123,8 @@ struct Wire {
     zorpcore_cipher *out;
     zorpcore_cipher *in;
 };
+// A private copy of the inputs is a request that stays here.
+inline constexpr Wire private_copy{.uid = -1, .version = 15, .encrypted = 0, .out = nullptr, .in = nullptr};
 
 struct Operation {
     enum class Body : uint8 { remote, client, version, local };
@@ -168,7 +135,6 @@ struct Operation {
     std::span<const Item> parameters; // the ticket last
     Body body;
     Returns returns = Returns::result;
-    bool physical = false;     // a remote call that only bodies written by hand make: no in-process shortcut
     bool unchecked = false;    // takes a server handle in any state
     bool once = false;         // not repeated once its request went out
     bool push = false;         // one way
@@ -176,7 +142,6 @@ struct Operation {
     bool room = false;         // refused without a count, and without an array that the count gives room
     bool subscription = false; // refused without a ticket and without a callback
     bool worker = false;       // never runs on the thread that waits for it
-    bool gate = true;          // asks whether the server has the call with this interface
     int8 carrier = -1;         // the handle whose connection carries the call, as an index; -1: none
     int8 other_session = -1;   // a second session, which must be open too
 
@@ -185,17 +150,16 @@ struct Operation {
     Slot (*retry)(const Slot *) = nullptr;
     Slot (*blocking)(const Slot *) = nullptr;
 
-    // Of a remote call. The expressions hold its formats, whose arguments differ from operation to operation.
+    // Of a remote call.
     const char *call_fingerprint = "";
     const char *interface_fingerprint = "";
-    std::atomic<int32> *fingerprint = nullptr; // the core's last answer for this call, -1 before the first
-    int32 (*encode)(const Wire &, char **request, const Slot *) = nullptr;
-    int32 (*decode)(const Wire &, const char *reply, int32 *result, const Slot *) = nullptr;
+    mutable std::atomic<int32> fingerprint = -1; // the core's last answer for this call, -1 before the first
     Slot (*in_process)(trpc_lpc_function, const Slot *) = nullptr;
 
-    // A private copy of the inputs, and back. NULL: nothing to copy.
-    int32 (*copy_inputs)(char **copy, const Slot *) = nullptr;
-    int32 (*rebuild_inputs)(void **allocations, const char *copy, Slot *) = nullptr;
+    // The expressions that hold its formats, whose arguments differ from operation to operation.
+    int32 (*encode)(const Wire &, char **request, const Slot *) = nullptr;
+    int32 (*decode)(const Wire &, const char *reply, int32 *result, const Slot *) = nullptr;
+    int32 (*rebuild_inputs)(void **allocations, const char *copy, Slot *) = nullptr; // NULL: they need no private copy
 };
 
 // The layers. Each takes the operation's arguments in declared order.

@@ -1,6 +1,4 @@
 // The layers on both sides of a thread change: the one that the application calls, and the one that the core runs.
-#include <optional>
-
 #include "services/argument_block.h"
 #include "services/trace.h"
 
@@ -22,7 +20,7 @@ TessaryResult admit(const Operation &operation, TessaryServerHandle *handle)
 
 bool is_closed_session(const Operation &operation, int8 index, const Slot *arguments)
 {
-    return index >= 0 && operation.parameters[index].kind == Item::Kind::session_handle &&
+    return index >= 0 && operation.parameters[index].kind == Kind::session_handle &&
            !handle_behind(operation.parameters[index], arguments[index]);
 }
 
@@ -49,7 +47,7 @@ bool could_never_end(const Operation &operation, const Slot *arguments)
 {
     if (!operation.subscription) return false;
     for (std::size_t i = 0; i < operation.parameters.size(); ++i)
-        if (operation.parameters[i].kind == Item::Kind::callback && !arguments[i].as<void *>()) return true;
+        if (operation.parameters[i].kind == Kind::callback && !arguments[i].as<void *>()) return true;
     return !ticket_of(operation, arguments);
 }
 
@@ -58,14 +56,14 @@ void begin_with_no(const Operation &operation, const Slot *arguments)
 {
     for (std::size_t i = 0; operation.verdict && i < operation.parameters.size(); ++i) {
         const Item &item = operation.parameters[i];
-        if (item.kind != Item::Kind::boolean_ || item.shape != Item::Shape::pointer) continue;
+        if (item.kind != Kind::boolean_ || item.shape != Shape::pointer) continue;
         if (auto *const answer = arguments[i].as<boolean *>()) *answer = 0;
     }
 }
 
 bool copies_inputs(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
 {
-    if (!handle || operation.unchecked || !operation.copy_inputs) return false;
+    if (!handle || operation.unchecked || !operation.rebuild_inputs) return false;
     tshx *const record = tessary_get_tshx(handle);
     // What has a bad count can't be copied; the body refuses it.
     return record && read(record->copy_nb_inputs) == 1 && !has_bad_count(operation, arguments);
@@ -75,9 +73,9 @@ bool copies_inputs(const Operation &operation, const Slot *arguments, TessarySer
 TessaryResult start(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, int32 call_id)
 {
     char *copied = nullptr;
-    if (copies_inputs(operation, arguments, handle) && operation.copy_inputs(&copied, arguments) < 0)
-        return TESSARY_RESULT_GENERAL_FAILURE;
+    const int32 length = copies_inputs(operation, arguments, handle) ? operation.encode(private_copy, &copied, arguments) : 0;
     CoreBlock copy(copied);
+    if (length < 0) return tessary_client_trpc_map_return_codes(length, handle, operation.name); // as if it had been sent
 
     // The core lends the waiting thread to a ticket whose ID is 0.
     TessaryNBTicket local{operation.worker ? -1 : 0, nullptr};
@@ -161,7 +159,7 @@ Slot local_layer(const Operation &operation, const Slot *arguments)
     const Checked checked = check(operation, arguments);
     if (checked.refused) return Slot(checked.state);
     const bool runs = checked.state == TESSARY_RESULT_OK;
-    const Slot result = runs ? operation.blocking(arguments) : Slot(checked.state);
+    const Slot result = runs ? run_body(operation, arguments) : Slot(checked.state);
     trace.exit(arguments, result, runs ? outputs_after(operation, result) : CallTrace::Outputs::unset);
     return result;
 }

@@ -6,9 +6,6 @@
 namespace zorp10 {
 namespace {
 
-using Kind = Item::Kind;
-using Shape = Item::Shape;
-
 constexpr int64 shown_elements = 512; // of one array
 constexpr int32 nested_records = 16;  // a detail bit
 constexpr int32 nested_indent = 6;
@@ -71,7 +68,7 @@ void write_record(std::FILE *to, const Item &item, const void *record, int32 det
 {
     std::fprintf(to, "%p <struct %s>\n", record, record_name(item));
     if (item.kind == Kind::ticket) {
-        const int64 id = static_cast<const TessaryNBTicket *>(record)->ID;
+        const int64 id = nb_ticket_id(static_cast<const TessaryNBTicket *>(record));
         std::fprintf(to, "%*s    nbt->ID=%ld (0x%lX)\n", nested_indent, "", id, id);
     } else if (item.kind == Kind::record && detail & nested_records) {
         dump_record(*item.record, to, nested_indent, record, detail);

@@ -5,14 +5,15 @@
 namespace zorp10 {
 namespace {
 
-// 0: the server has the call with another interface, and it isn't made. 1: the same. Anything else: not known.
+// 0: the server has the call with another interface, and it isn't made. 1: the same. Anything else: not known. Questions for
+// its version, which return nothing, go to every server.
 int32 pass_gate(const Operation &operation, TessaryServerHandle *handle)
 {
-    if (!operation.gate) return -1;
-    int32 answer = operation.fingerprint->load(std::memory_order_relaxed);
+    if (operation.returns == Operation::Returns::nothing) return -1;
+    int32 answer = operation.fingerprint.load(std::memory_order_relaxed);
     if (answer == -1) {
         answer = trpc_client_fingerprint_lookup(handle, operation.call_fingerprint, operation.interface_fingerprint);
-        if (answer != -2) operation.fingerprint->store(answer, std::memory_order_relaxed); // else the next call asks again
+        if (answer != -2) operation.fingerprint.store(answer, std::memory_order_relaxed); // else the next call asks again
     }
     return answer;
 }
@@ -43,7 +44,7 @@ void bind_new_sessions(const Operation &operation, const Slot *arguments, Tessar
 {
     for (std::size_t i = 0; i < operation.parameters.size(); ++i) {
         const Item &item = operation.parameters[i];
-        if (item.kind != Item::Kind::session_handle || item.way != Item::Way::out) continue;
+        if (item.kind != Kind::session_handle || item.way != Way::out) continue;
         if (auto *const session = arguments[i].as<TessarySessionHandle *>()) session->server_handle = handle;
     }
 }

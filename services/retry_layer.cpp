@@ -1,8 +1,7 @@
 // Repeats a body while its connection is being re-established.
 #include <array>
-#include <chrono>
-#include <thread>
 
+#include "core/waiting.h"
 #include "services/call.h"
 
 namespace zorp10 {
@@ -15,7 +14,7 @@ public:
     {
         for (std::size_t i = 0; i < operation.parameters.size(); ++i) {
             const Item &item = operation.parameters[i];
-            if (item.kind == Item::Kind::int32_ && item.shape == Item::Shape::pointer && item.way == Item::Way::in_out &&
+            if (item.kind == Kind::int32_ && item.shape == Shape::pointer && item.way == Way::in_out &&
                 arguments[i].as<int32 *>())
                 kept_[size_++] = {arguments[i].as<int32 *>(), *arguments[i].as<int32 *>()};
         }
@@ -40,11 +39,11 @@ bool is_kept_alive(TessaryServerHandle *handle)
     return record && read(record->reconnect_ticket);
 }
 
+// Any state of a NULL handle will do.
 Slot attempt(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
 {
-    if (handle && !operation.unchecked)
-        if (const TessaryResult state = state_of(handle); state != TESSARY_RESULT_OK) return Slot(state);
-    return operation.blocking(arguments);
+    const TessaryResult state = handle ? state_of(handle) : TESSARY_RESULT_OK;
+    return state == TESSARY_RESULT_OK ? run_body(operation, arguments) : Slot(state);
 }
 
 } // namespace
@@ -52,24 +51,24 @@ Slot attempt(const Operation &operation, const Slot *arguments, TessaryServerHan
 Slot retry_layer(const Operation &operation, const Slot *arguments)
 {
     BodyRun run;
-    TessaryServerHandle *const handle = connection_of(operation, arguments);
+    TessaryServerHandle *const handle = operation.unchecked ? nullptr : connection_of(operation, arguments);
     if (operation.carrier < 0 || operation.returns != Operation::Returns::result) return attempt(operation, arguments, handle);
 
     const int64 begin = tessary_core_time(nullptr);
     const Counts counts(operation, arguments);
     TessaryNBTicket *const ticket = ticket_of(operation, arguments);
     for (;;) {
-        const bool checked = handle && !operation.unchecked;
-        if (checked && read(handle->self) != handle) return Slot(TESSARY_RESULT_INVALID_HANDLE);
-        const int32 limit = checked ? read(handle->timeout_seconds) : 0;
-        bool waiting = checked && !run.sets_up && is_kept_alive(handle);
+        if (handle && read(handle->self) != handle) return Slot(TESSARY_RESULT_INVALID_HANDLE);
+        const int32 limit = handle ? read(handle->timeout_seconds) : 0;
+        bool waiting = handle && !run.sets_up && is_kept_alive(handle);
 
-        Slot result = attempt(operation, arguments, handle);
+        const Slot result = attempt(operation, arguments, handle);
+        if (nb_is_canceled(ticket)) return Slot(TESSARY_RESULT_CANCELED);
         if (limit > 0 && tessary_core_time(nullptr) - begin > limit) waiting = false;
-        if (ticket && nb_is_canceled(ticket)) result = Slot(TESSARY_RESULT_CANCELED);
         const bool repeatable = run.repeatable && !(operation.once && run.went_out);
         if (result.as<TessaryResult>() != TESSARY_RESULT_CONNECTION_FAILED || !waiting || !repeatable) return result;
-        std::this_thread::sleep_for(std::chrono::seconds(2));
+        pause(2, ticket);
+        if (nb_is_canceled(ticket)) return Slot(TESSARY_RESULT_CANCELED); // what is given up isn't sent any more
         counts.put_back();
     }
 }

@@ -5,11 +5,8 @@
 namespace zorp10 {
 namespace {
 
-bool is_buffer_array(const Item &item)
-{
-    return item.shape == Item::Shape::array && item.kind == Item::Kind::text && item.way == Item::Way::out;
-}
-bool takes_text(const Item &item) { return item.shape == Item::Shape::buffer || is_buffer_array(item); }
+bool is_buffer_array(const Item &item) { return item.shape == Shape::array && item.kind == Kind::text && item.way == Way::out; }
+bool takes_text(const Item &item) { return item.shape == Shape::buffer || is_buffer_array(item); }
 
 void copy_text(char *to, const char *text, int32 size)
 {
@@ -32,7 +29,7 @@ TextOutputs::TextOutputs(const Operation &operation, const Slot *arguments)
         const Item &item = operation.parameters[i];
         if (!takes_text(item)) continue;
         redirected_[i] = Slot(&texts_[i]);
-        if (item.shape == Item::Shape::array) count_with(item.count);
+        if (item.shape == Shape::array) count_with(item.count);
     }
 }
 
@@ -59,13 +56,13 @@ void TextOutputs::deliver()
     const int32 delivered = std::min(count_, capacity_);
     for (std::size_t i = 0; i < operation_.parameters.size(); ++i) {
         const Item &item = operation_.parameters[i];
-        if (item.shape == Item::Shape::buffer) {
+        if (item.shape == Shape::buffer) {
             copy_text(given_[i].as<char *>(), static_cast<char *>(texts_[i]), item.size);
         } else if (is_buffer_array(item)) {
             char **const from = static_cast<char **>(texts_[i]);
             char **const to = given_[i].as<char **>();
             for (int32 n = 0; from && to && n < delivered; ++n) copy_text(to[n], from[n], item.size);
-        } else if (counter_ >= 0 && item.count == counter_ && item.shape == Item::Shape::new_array) {
+        } else if (counter_ >= 0 && item.count == counter_ && item.shape == Shape::new_array) {
             drop_surplus(item, given_[i].as<void ***>(), delivered);
         }
     }
@@ -75,7 +72,7 @@ void TextOutputs::deliver()
 // Frees what the caller will not learn of, because its count ends before.
 void TextOutputs::drop_surplus(const Item &item, void ***array, int32 delivered) const
 {
-    const bool holds_pointers = item.kind == Item::Kind::text || (item.kind == Item::Kind::record && !item.record_values);
+    const bool holds_pointers = item.kind == Kind::text || (item.kind == Kind::record && !item.record_values);
     if (!array || !*array || !holds_pointers) return;
     for (int32 i = std::max(0, delivered); i < count_; ++i) {
         void *&element = (*array)[i];

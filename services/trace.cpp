@@ -14,17 +14,17 @@ namespace {
 
 constexpr int32 posix_thread = 8; // a detail bit
 
-const char *tags(Item::Way way)
+const char *tags(Way way)
 {
     switch (way) {
-    case Item::Way::in: return "IN";
-    case Item::Way::out: return "OUT";
-    case Item::Way::in_out: return "IN,OUT";
+    case Way::in: return "IN";
+    case Way::out: return "OUT";
+    case Way::in_out: return "IN,OUT";
     default: return "OUT,MALLOC";
     }
 }
 
-bool is_output(const Item &item) { return item.way == Item::Way::out || item.way == Item::Way::out_new; }
+bool is_output(const Item &item) { return item.way == Way::out || item.way == Way::out_new; }
 
 // A block of the trace. It is formatted in memory, so that the trace lock is held only while it is written.
 class Block {
@@ -100,10 +100,10 @@ void write_parameters(Block &block, const Operation &operation, const Slot *argu
         std::fprintf(block.stream(), "  %s  (%s)\n", item.declaration, tags(item.way));
         if (moment == Moment::entry && is_output(item)) {
             std::fprintf(block.stream(), "    %s = (value is ignored during INPUT)\n", item.name);
-        } else if (moment == Moment::exit && item.way == Item::Way::in) {
+        } else if (moment == Moment::exit && item.way == Way::in) {
             std::fprintf(block.stream(), "    %s = (value is unmodified during OUTPUT)\n", item.name);
         } else {
-            const bool elsewhere = item.shape == Item::Shape::pointer || item.shape == Item::Shape::pointer_to_pointer;
+            const bool elsewhere = item.shape == Shape::pointer || item.shape == Shape::pointer_to_pointer;
             const bool known = outputs_set || !elsewhere || item.bound >= 0;
             values.write(block.stream(), item, known ? block.detail() : 0);
         }

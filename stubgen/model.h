@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+#include "services/kinds.h"
+
 namespace stubgen {
 
 struct Place {
@@ -36,28 +38,9 @@ struct Enumeration {
 
 struct Record;
 
-// The kinds, shapes and ways of the frame's tables.
-enum class Kind {
-    int32_,
-    uint32_,
-    enumeration,
-    int64_,
-    uint64_,
-    boolean_,
-    float32_,
-    int8_,
-    uint8_,
-    byte,
-    text,
-    record, // nothing of what follows leaves the process as it is
-    server_handle,
-    session_handle,
-    ticket,
-    opaque,
-    callback
-};
-enum class Shape { value, pointer, pointer_to_pointer, buffer, array, new_array };
-enum class Way { in, out, in_out, out_new };
+using zorp10::Kind;
+using zorp10::Shape;
+using zorp10::Way;
 
 // A parameter of an operation or a field of a record.
 struct Variable {

@@ -59,7 +59,6 @@ std::string items(const std::string &array, const std::vector<Variable> &variabl
         text += when(variable.bound_index >= 0, ", .bound = " + std::to_string(variable.bound_index));
         text += when(!variable.size.empty(), ", .size = " + variable.size);
         text += when(variable.record_values, ", .record_values = true");
-        text += when(variable.credential, ", .credential = true");
         text += when(variable.masked, ", .masked = true");
         text += when(variable.original, ", .original = true");
         text += "},\n";
@@ -84,39 +83,55 @@ std::string nonblocking_prototype(const Operation &operation)
     return "TessaryResult " + nonblocking(operation) + "(void *block)";
 }
 
-std::string remote_part(const Operation &operation)
+// What a call sends, and a private copy of its inputs keeps.
+std::string encoder(const Operation &operation)
 {
     const Format sent = request(operation);
-    const Format read = received(operation);
     return fill(R"(
-    .call_fingerprint = "@call_fingerprint@",
-    .interface_fingerprint = "@interface_fingerprint@",
-    .fingerprint = &fingerprint_@X@,
     .encode = [](const Wire &wire, char **request, const Slot *a) {
-        return trpc_client_trpc_sprintf(wire.version, wire.encrypted, wire.out, request, "@request@"@sent@); },
-    .decode = [](const Wire &wire, const char *reply, int32 *result, const Slot *a) {
-        return trpc_client_trpc_sscanf(wire.version, wire.encrypted, wire.in, reply, "@reply@"@read@); },)",
-                {{"X", outer(operation)},
-                 {"call_fingerprint", call_fingerprint(operation)},
-                 {"interface_fingerprint", interface_fingerprint(operation)},
-                 {"request", sent.text},
-                 {"sent", sent.arguments},
-                 {"reply", read.text},
-                 {"read", read.arguments}}) +
-           when(!operation.is_physical(), "\n    .in_process = Call<&" + operation.name + ">::in_process,");
+        return trpc_client_trpc_sprintf(wire.version, wire.encrypted, wire.out, request, "@request@"@arguments@); },)",
+                {{"request", sent.text}, {"arguments", sent.arguments}});
 }
 
-std::string copy_part(const Operation &operation)
+std::string decoder(const Operation &operation)
 {
-    const Format copy = request(operation);
+    const Format read = received(operation);
+    return fill(R"(
+    .decode = [](const Wire &wire, const char *reply, int32 *result, const Slot *a) {
+        return trpc_client_trpc_sscanf(wire.version, wire.encrypted, wire.in, reply, "@reply@"@arguments@); },)",
+                {{"reply", read.text}, {"arguments", read.arguments}});
+}
+
+std::string rebuilder(const Operation &operation)
+{
     const Format back = rebuild(operation);
     return fill(R"(
-    .copy_inputs = [](char **copy, const Slot *a) {
-        return trpc_client_trpc_sprintf(copy_version, 0, nullptr, copy, "@copy@"@copied@); },
     .rebuild_inputs = [](void **allocations, const char *copy, Slot *a) {
         Slot unused;
-        return trpc_client_trpc_sscanf_with_alloc_tail(allocations, copy_version, 0, nullptr, copy, "@rebuild@"@rebuilt@); },)",
-                {{"copy", copy.text}, {"copied", copy.arguments}, {"rebuild", back.text}, {"rebuilt", back.arguments}});
+        return trpc_client_trpc_sscanf_with_alloc_tail(allocations, private_copy.version, private_copy.encrypted, private_copy.in,
+                                                       copy, "@rebuild@"@arguments@); },)",
+                {{"rebuild", back.text}, {"arguments", back.arguments}});
+}
+
+std::string fingerprints(const Operation &operation)
+{
+    return fill(R"(
+    .call_fingerprint = "@call@",
+    .interface_fingerprint = "@interface@",)",
+                {{"call", call_fingerprint(operation)}, {"interface", interface_fingerprint(operation)}});
+}
+
+// How the arguments get to a server or into a private copy, and back.
+std::string encoding(const Operation &operation)
+{
+    const bool is_remote = operation.body == Body::remote;
+    const bool is_copied = operation.runs_on_ticket() && needs_copy(operation);
+    std::string text = is_remote ? fingerprints(operation) : "";
+    if (is_remote && !operation.is_physical()) text += "\n    .in_process = Call<&" + operation.name + ">::in_process,";
+    if (is_remote || is_copied) text += encoder(operation);
+    if (is_remote) text += decoder(operation);
+    if (is_copied) text += rebuilder(operation);
+    return text;
 }
 
 // A function that hands its arguments to a layer of the frame.
@@ -154,7 +169,7 @@ std::string tables(const Enumeration &enumeration)
         values += "    {" + value.number + ", \"" + value.name + "\", " + value.description + "},\n";
     return fill(R"(static const EnumType::Value values_@T@[] = {
 @values@};
-constinit const EnumType enum_@T@ = {"@T@", values_@T@};
+constinit const EnumType enum_@T@ = {values_@T@};
 
 )",
                 {{"T", enumeration.name}, {"values", values}});
@@ -169,31 +184,25 @@ std::string tables(const Record &record)
                           {{"T", record.name}, {"format", format.text}, {"offsets", format.arguments}});
     }
     return descriptor + items("fields_" + record.name, record.fields, record.name) +
-           fill("constinit const RecordType record_@T@ = {\"@T@\", sizeof(@T@), fields_@T@, @format@, @offsets@};\n\n",
-                {{"T", record.name},
-                 {"format", record.crosses_wire ? "g_" + record.name + "_fmt" : "nullptr"},
-                 {"offsets", record.crosses_wire ? "g_" + record.name + "_offsets" : "nullptr"}});
+           fill("constinit const RecordType record_@T@ = {\"@T@\", sizeof(@T@), fields_@T@};\n\n", {{"T", record.name}});
 }
 
 std::string tables(const Operation &operation)
 {
-    const bool is_remote = operation.body == Body::remote;
-    std::string marks = when(operation.is_physical(), " .physical = true,");
+    std::string marks;
     for (const std::string mark : {"unchecked", "once", "push", "verdict", "room", "subscription", "worker"})
         marks += when(operation.marks.contains(mark), " ." + mark + " = true,");
-    marks += when(is_remote && operation.returns == "void", " .gate = false,");
     std::string ticket_layers;
     if (operation.runs_on_ticket())
         ticket_layers = "\n    .nonblocking = " + nonblocking(operation) + ", .retry = Call<&" + retry(operation) + ">::with,";
 
     const bool has_parameters = !operation.parameters.empty();
-    return when(is_remote, "static std::atomic<int32> fingerprint_" + outer(operation) + "{-1};\n") +
-           when(has_parameters, items("items_" + outer(operation), operation.parameters)) +
+    return when(has_parameters, items("items_" + outer(operation), operation.parameters)) +
            fill(R"(static constinit const Operation op_@X@ = {
     .name = "@name@", .family = &family, .parameters = @parameters@,
     .body = Operation::Body::@body@, .returns = Operation::Returns::@returns@,@marks@
     .carrier = @carrier@, .other_session = @other_session@,@ticket_layers@
-    .blocking = Call<&@blocking@>::with,@remote@@copy@
+    .blocking = Call<&@blocking@>::with,@encoding@
 };
 
 )",
@@ -207,8 +216,7 @@ std::string tables(const Operation &operation)
                  {"other_session", std::to_string(operation.other_session)},
                  {"ticket_layers", ticket_layers},
                  {"blocking", blocking(operation)},
-                 {"remote", is_remote ? remote_part(operation) : ""},
-                 {"copy", operation.runs_on_ticket() && needs_copy(operation) ? copy_part(operation) : ""}});
+                 {"encoding", encoding(operation)}});
 }
 
 std::string functions(const Operation &operation)

@@ -67,11 +67,11 @@ std::string family_source(const Model &model, const Family &family)
 #pragma GCC diagnostic ignored "-Wunused-parameter" // all call expressions of a kind take the same
 
 namespace zorp10 {
-using enum Item::Kind;
-using enum Item::Shape;
-using enum Item::Way;
+using enum Kind;
+using enum Shape;
+using enum Way;
 
-static const Family family = {"@FAMILY@", @major@, @minor@, trpc_blocking_trpcPRIV_@family@_enum_TessaryResult_get_name};
+static const Family family = {@major@, @minor@, trpc_blocking_trpcPRIV_@family@_enum_TessaryResult_get_name};
 
 @enumerations@@records@@operations@} // namespace zorp10
 
@@ -80,8 +80,7 @@ using namespace zorp10;
 @functions@
 @lookups@
 @dumps@)",
-                         {{"FAMILY", family.name},
-                          {"family", lower(family.name)},
+                         {{"family", lower(family.name)},
                           {"major", family.major},
                           {"minor", family.minor},
                           {"enumerations", all_of(family, model.enumerations, tables_of)},

@@ -1,8 +1,5 @@
 // Connecting to a server and leaving it again.
-#include <chrono>
 #include <cstdlib>
-#include <fstream>
-#include <sstream>
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -197,14 +194,9 @@ class FullConnections : public Connections {
 protected:
     FullConnections()
     {
-        const Answer session = Answer::with({Value::of(0), Value::of(1)});
-        for (const char *open : {"JOBM_openSession", "ACCT_openSession", "FONT_openSession", "DL_openSession"})
-            server.teach(open, [=](const Received &) { return session; });
-        for (const char *close : {"JOBM_closeSession", "ACCT_closeSession", "FONT_closeSession", "DL_cancel"})
-            server.teach(close, [](const Received &) { return Answer::result(0); });
-        const Value text = Value::of(""), number = Value::of(0), time = Value::of(std::int64_t{0});
-        const Value info = Value::record({time, time, number, number, number, number, text, text, text, text, text});
-        server.teach("SERVER_getInfo", [=](const Received &) { return Answer::with({Value::of(0), info}); });
+        server.set_users({{"guest", ""}});
+        server.teach("DL_openSession", [](const Received &) { return Answer::with({Value::of(0), Value::of(1)}); });
+        server.teach("DL_cancel", [](const Received &) { return Answer::result(0); });
         show_device("clci", "2001");
     }
     void show_device(const char *name, const char *pretty_name)
@@ -315,6 +307,34 @@ TEST_F(Connections, MakeEveryLastStepAndCloseAfterAFailedOne)
     EXPECT_TRUE(nobody_is_left());
 }
 
+TEST_F(Connections, LearnWhatTheServerCanDo)
+{
+    const struct {
+        const char *forced; // the detour around the archive fault, by the environment
+        int32 ostrel;
+        int32 archive_workaround;
+        int32 rip_hold_new_job;
+    } cases[] = {{nullptr, -1, 0, 1}, {"", 0, 0, 0}, {"1", -1, 1, 1}};
+    server.set_features({{"FEAT_VKT_ARCHIVE_BUG_FIXED", "", ""}, {"rip and hold generates new job", "yes", ""}});
+    setenv("_", "/opt/press", 1);
+    for (const auto &[forced, ostrel, archive_workaround, rip_hold_new_job] : cases) {
+        if (forced) setenv("TESSAMRY_ARCHIVE_WORKAROUND_FORCE", forced, 1);
+        server.bend("query_ostrel_codebase", {.answer = Answer::only(ostrel)});
+        ASSERT_EQ(connect({.application_name = nullptr}), TESSARY_RESULT_OK);
+        const tshx *const record = tessary_get_tshx(handle);
+        EXPECT_EQ(record->archive_workaround, archive_workaround);
+        EXPECT_EQ(record->ostrel_codebase, ostrel == 0);
+        EXPECT_EQ(record->rip_hold_new_job, rip_hold_new_job);
+        EXPECT_STREQ(record->application_name, "/opt/press");
+        INIT_disconnect(std::exchange(handle, nullptr), nullptr);
+    }
+    unsetenv("TESSAMRY_ARCHIVE_WORKAROUND_FORCE");
+
+    server.bend("FEAT_getFeatureList", {.not_offered = true});
+    ASSERT_EQ(connect({}), TESSARY_RESULT_OK);
+    EXPECT_EQ(tessary_get_tshx(handle)->archive_workaround, 1);
+}
+
 TEST_F(Connections, CloseOnlyWhatNobodyUses)
 {
     ASSERT_EQ(connect({}), TESSARY_RESULT_OK);
@@ -341,22 +361,9 @@ TEST_F(Connections, CloseOnlyWhatNobodyUses)
     EXPECT_EQ(INIT_forceDisconnect(nullptr), TESSARY_RESULT_INVALID_HANDLE);
 }
 
-// A server on one of the ports that end in 8021, with its TLS port 10000 above.
-std::unique_ptr<PrintServer> official_server()
-{
-    for (int tries = 0;; ++tries) {
-        try {
-            return std::make_unique<PrintServer>(PrintServer::Options{.port = 8021, .tls_port = 18021});
-        } catch (const std::exception &) {
-            if (tries == 300) throw;
-            std::this_thread::sleep_for(std::chrono::milliseconds(100)); // another test has them
-        }
-    }
-}
-
 TEST_F(Connections, ChooseTheirPort)
 {
-    const auto official = official_server();
+    const auto official = server_at(8021);
     setenv("SSL_CERT_FILE", official->certificate_file().c_str(), 1);
     const struct {
         const char *protocol;
@@ -391,24 +398,13 @@ TEST_F(Connections, ChooseTheirPort)
 
 TEST_F(Connections, KeepSecretsOutOfEveryTrace)
 {
-    const std::string path = testing::TempDir() + "connect_trace." + std::to_string(getpid());
-    std::string debug;
-    tessary_trpc_trace_set_hook([](char *line, void *to) { *static_cast<std::string *>(to) += line; }, &debug);
-    trpc_tessary_global_set_debug_bitmask(1);
-    trpc_tessary_global_set_dumpfile(path.c_str());
-    tessary_core_set_dumpfile_detail_level(24);
+    Traces traces;
     for (const char *password : {"secret", "secrecy"})
         try_to_connect({.username = "ann", .password = password, .application_key = "secret key"});
-    trpc_tessary_global_set_dumpfile(nullptr);
-    trpc_tessary_global_set_debug_bitmask(0);
-    tessary_trpc_trace_set_hook(nullptr, nullptr);
-
-    std::stringstream trace;
-    trace << std::ifstream(path).rdbuf();
-    std::remove(path.c_str());
-    EXPECT_THAT(debug, HasSubstr("AUTH_verifyPassword (127.0.0.1,ann,********): returned -2\n"));
-    EXPECT_THAT(trace.str(), HasSubstr("    application_key = \"********\"\n"));
-    for (const std::string &text : {debug, trace.str()}) EXPECT_THAT(text, Not(HasSubstr("secre")));
+    const std::string text = traces.text();
+    EXPECT_THAT(text, HasSubstr("AUTH_verifyPassword (127.0.0.1,ann,********): returned -2\n"));
+    EXPECT_THAT(text, HasSubstr("    application_key = \"********\"\n"));
+    EXPECT_THAT(text, Not(HasSubstr("secre")));
 }
 
 } // namespace

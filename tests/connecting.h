@@ -1,10 +1,23 @@
-// INIT_connect for tests: what a test doesn't name is the usual.
+// What tests of connections share.
 #pragma once
 
+#include <chrono>
+#include <cstdio>
+#include <fstream>
+#include <memory>
+#include <mutex>
+#include <sstream>
 #include <string>
+#include <thread>
+
+#include <unistd.h>
 
 #include <zorp10/init.h>
 
+#include "printserver.h"
+#include "zorpcore.h"
+
+// INIT_connect, where what a test doesn't name is the usual.
 struct Connect {
     std::string host = "127.0.0.1";
     const char *username = nullptr;
@@ -27,4 +40,58 @@ struct Connect {
         return operation(text(host.c_str()), text(username), text(password), text(application_name), text(application_key),
                          text(protocol), port, version, timeout, tries, auto_reconnect, handle, ticket);
     }
+};
+
+// A server whose TLS port lies 10000 above its plain one.
+inline std::unique_ptr<printserver::PrintServer> server_at(int port)
+{
+    for (int tries = 0;; ++tries) {
+        try {
+            return std::make_unique<printserver::PrintServer>(
+                printserver::PrintServer::Options{.port = port, .tls_port = port + 10000});
+        } catch (const std::exception &) {
+            if (tries == 300) throw;
+            std::this_thread::sleep_for(std::chrono::milliseconds(100)); // another test has the ports
+        }
+    }
+}
+
+// Both traces in full, for as long as it lives.
+class Traces {
+public:
+    Traces()
+    {
+        tessary_trpc_trace_set_hook([](char *line, void *traces) { static_cast<Traces *>(traces)->add(line); }, this);
+        trpc_tessary_global_set_debug_bitmask(1);
+        trpc_tessary_global_set_dumpfile(path_.c_str());
+        tessary_core_set_dumpfile_detail_level(24);
+    }
+    ~Traces()
+    {
+        trpc_tessary_global_set_dumpfile(nullptr);
+        trpc_tessary_global_set_debug_bitmask(0);
+        tessary_trpc_trace_set_hook(nullptr, nullptr);
+        std::remove(path_.c_str());
+    }
+    Traces(const Traces &) = delete;
+    Traces &operator=(const Traces &) = delete;
+
+    std::string text()
+    {
+        std::stringstream calls;
+        calls << std::ifstream(path_).rdbuf();
+        const std::lock_guard lock(mutex_);
+        return lines_ + calls.str();
+    }
+
+private:
+    void add(const char *line)
+    {
+        const std::lock_guard lock(mutex_);
+        lines_ += line;
+    }
+
+    const std::string path_ = "/tmp/zorp10_trace." + std::to_string(getpid());
+    std::mutex mutex_;
+    std::string lines_;
 };

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <semaphore>
 #include <sstream>
 #include <thread>
 
@@ -26,6 +27,7 @@ struct Texts {
 class Frame : public testing::Test {
 protected:
     Frame() { server.set_features({{"Duplex", "yes", ""}, {"Staple", "no", ""}}); }
+    ~Frame() override { values.count = names.count; }
 
     TessaryResult features(TessaryNBTicket *ticket = nullptr)
     {
@@ -121,6 +123,21 @@ TEST_F(Frame, CopiesInputsThatTheCallerMayChange)
     }
 }
 
+TEST_F(Frame, RefusesWhatCannotBeEncodedWithOrWithoutACopy)
+{
+    TessarySessionHandle session{1, handle};
+    char printer[] = "print";
+    TessaryAttributes attributes{};
+    char *texts[] = {printer};
+    attributes.keys = texts;
+    attributes.num_attributes = -1;
+    for (const int32 copies : {0, 1}) {
+        connection.record().copy_nb_inputs = copies;
+        EXPECT_EQ(LP_setAttributes(&session, printer, &attributes, nullptr), TESSARY_RESULT_PROTOCOL_ERROR) << copies;
+    }
+    EXPECT_TRUE(server.log("LP_setAttributes").empty());
+}
+
 TEST_F(Frame, RefusesHandlesInTheOrderOfItsChecks)
 {
     TessarySessionHandle session{5, handle};
@@ -194,7 +211,8 @@ TEST_F(Frame, KeepsToTheCallersBuffers)
     server.teach("JOBM_getJobListWithAttributes", [&](const Received &) {
         const Value attributes = Value::record({Value::of(0), Value::none(), Value::none(), Value::none(), Value::none()});
         const Value id = Value::of(longer);
-        return Answer::with({Value::of(0), Value::of(3), Value::array({attributes, attributes, attributes}), Value::array({id, id, id})});
+        return Answer::with(
+            {Value::of(0), Value::of(3), Value::array({attributes, attributes, attributes}), Value::array({id, id, id})});
     });
     TessarySessionHandle session{1, handle};
     char ids[3][64] = {"", "", "untouched"};
@@ -248,6 +266,23 @@ TEST_F(Frame, WaitsForAConnectionThatIsKeptAlive)
     expect_features();
 }
 
+TEST_F(Frame, WaitsNoLongerThanItsTicket)
+{
+    TessaryNBTicket reconnecting{}, ticket{};
+    connection.record().reconnect_ticket = &reconnecting;
+    server.bend("FEAT_getFeatureList", {.cut = Bend::Cut::before_reply});
+    ASSERT_EQ(features(&ticket), TESSARY_RESULT_OK);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200)); // it has failed and pauses
+    const auto begin = std::chrono::steady_clock::now();
+    NB_cancel(&ticket);
+    TessaryResult result = TESSARY_RESULT_OK;
+    NB_blockAndCheck(&ticket, &result);
+    EXPECT_EQ(result, TESSARY_RESULT_CANCELED);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+    NB_destroy(&ticket);
+    names.count = 0;
+}
+
 TEST_F(Frame, SendsACallThatMustNotBeRepeatedOnlyOnce)
 {
     TessaryNBTicket reconnecting{};
@@ -293,9 +328,9 @@ TEST_F(Frame, TracesEachLayerUnderOneCallId)
     connection.record().dump_file = tessary_core_strdup(path.c_str());
     EXPECT_EQ(features(), TESSARY_RESULT_OK);
     server.bend("FEAT_getFeatureList", {.answer = Answer::only(0)}); // done, with nothing to read
-    names.texts = reinterpret_cast<char **>(8);
+    char **const received = std::exchange(names.texts, reinterpret_cast<char **>(8));
     EXPECT_EQ(features(), TESSARY_RESULT_OK);
-    names.texts = nullptr;
+    names.texts = received;
     trpc_tessary_global_set_dumpfile(nullptr);
 
     const std::string trace = file(path);
@@ -305,6 +340,28 @@ TEST_F(Frame, TracesEachLayerUnderOneCallId)
     EXPECT_THAT(trace, HasSubstr("    return_value = 0 (TESSARY_RESULT_OK)\n"));
     EXPECT_THAT(trace, HasSubstr("  /* EXIT parameters already dumped for call id 1 */\n"));
     EXPECT_THAT(trace, HasSubstr("    features = NULL\n"));
+    std::remove(path.c_str());
+}
+
+TEST_F(Frame, LeavesAnAbandonedTicketToItsCaller)
+{
+    const std::string path = testing::TempDir() + "frame_abandoned_trace";
+    std::remove(path.c_str());
+    connection.record().dump_file = tessary_core_strdup(path.c_str());
+    server.bend("FEAT_getFeatureList", {.hold = true});
+    auto ticket = std::make_unique<TessaryNBTicket>();
+    ASSERT_EQ(features(ticket.get()), TESSARY_RESULT_OK);
+    const int64 id = ticket->ID;
+    std::binary_semaphore ended{0};
+    NB_registerCallback(ticket.get(), &ended, [](char *state) { reinterpret_cast<std::binary_semaphore *>(state)->release(); });
+    EXPECT_EQ(NB_abandon(ticket.get()), TESSARY_RESULT_OK);
+    ticket->ID = -5;
+    ticket.reset();
+
+    server.release("FEAT_getFeatureList");
+    ASSERT_TRUE(ended.try_acquire_for(std::chrono::seconds(10)));
+    EXPECT_THAT(file(path), HasSubstr("nbt->ID=" + std::to_string(id) + " "));
+    expect_features();
     std::remove(path.c_str());
 }
 

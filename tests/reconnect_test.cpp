@@ -162,6 +162,16 @@ TEST_F(Reconnections, EndWithTheirReason)
     EXPECT_EQ(kept.handle(), nullptr);
 }
 
+TEST_F(Reconnections, TellWhoeverWaitsForTheServerWhyTheyEnd)
+{
+    server.bend("FEAT_getFeatureList", {.delay = 100ms});
+    Connect wrong = usual();
+    wrong.password = "wrong";
+    Kept kept(wrong);
+    TessaryServerHandle *none = nullptr;
+    EXPECT_EQ(INIT_waitForServerReady(&none, &kept.ticket, nullptr), TESSARY_RESULT_ACCESS_DENIED);
+}
+
 // A call that starts when the disconnect already waits for the connect call.
 TEST_F(Reconnections, EndWithoutClosingWhatACallUses)
 {
@@ -247,6 +257,71 @@ TEST_F(Reconnections, LeaveNoThreadAndNoSocketBehind)
     for (int i = 0; i < 200 && entries("/proc/self/fd") > descriptors; ++i) std::this_thread::sleep_for(10ms);
     EXPECT_LE(entries("/proc/self/fd"), descriptors);
     EXPECT_LT(entries("/proc/self/task"), threads + rounds / 2);
+}
+
+// An application that keeps calling while its server is cut off, restarted, and moved between plain and TLS.
+TEST_F(Reconnections, LoseNoCallThatSucceeded)
+{
+    std::mutex mutex;
+    std::set<std::string> arrived;
+    const auto moving = server_at(12000 + getpid() % 10000); // below the ports that others get by chance
+    moving->set_users({{"ann", "hush-hush"}});
+    setenv("SSL_CERT_FILE", moving->certificate_file().c_str(), 1);
+    moving->teach("FEAT_getFeatureValue", [&](const Received &call) {
+        const std::lock_guard lock(mutex);
+        arrived.insert(call.arguments.at(1).text);
+        return Answer::with({Value::of(0), call.arguments.at(1)});
+    });
+
+    Traces traces;
+    Connect settings = usual();
+    settings.password = "hush-hush";
+    settings.application_key = "hush-key";
+    settings.protocol = "trpc/sslopt";
+    settings.port = moving->tls_port();
+    Kept kept(settings);
+    ASSERT_TRUE(kept.comes());
+    TessaryServerHandle *const handle = kept.handle();
+
+    std::atomic<bool> over = false;
+    const auto keep_calling = [&](int caller) {
+        std::vector<std::string> succeeded;
+        for (int i = 0; !over; ++i) {
+            std::string key = std::to_string(caller) + '.' + std::to_string(i);
+            char *value = nullptr;
+            if (FEAT_getFeatureValue(handle, key.data(), &value, nullptr) == TESSARY_RESULT_OK) {
+                EXPECT_EQ(value, key);
+                succeeded.push_back(key);
+            }
+            tessary_free(value);
+            std::this_thread::sleep_for(1ms);
+        }
+        return succeeded;
+    };
+    std::vector<std::future<std::vector<std::string>>> callers;
+    for (int caller = 0; caller < 4; ++caller) callers.push_back(std::async(std::launch::async, keep_calling, caller));
+    using Ports = PrintServer::Ports;
+    for (const Ports ports : {Ports::plain, Ports::tls, Ports::both, Ports::plain, Ports::both}) {
+        std::this_thread::sleep_for(50ms);
+        moving->stop();
+        std::this_thread::sleep_for(20ms);
+        moving->start(ports);
+        ASSERT_TRUE(kept.comes());
+        EXPECT_TRUE(ports == Ports::both || tessary_is_tls(handle) == (ports == Ports::tls));
+    }
+    moving->cut_connections();
+    ASSERT_TRUE(kept.comes());
+    over = true;
+
+    std::size_t calls = 0;
+    for (auto &caller : callers) {
+        const std::vector<std::string> succeeded = caller.get();
+        calls += succeeded.size();
+        for (const std::string &key : succeeded) EXPECT_TRUE(arrived.contains(key)) << key;
+    }
+    EXPECT_GT(calls, 0u);
+    EXPECT_EQ(INIT_disconnect(handle, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(traces.text().find("hush-"), std::string::npos);
 }
 
 } // namespace

@@ -61,8 +61,7 @@ struct Folder {
     TessaryServerHandle *shared;
 };
 
-using Kind = Item::Kind;
-constexpr auto array = Item::Shape::array;
+constexpr auto array = Shape::array;
 
 extern const RecordType note_type;
 extern const RecordType folder_type;
@@ -108,9 +107,8 @@ const Item folder_fields[] = {
      .offset = offsetof(Folder, shared),
      .original = true},
 };
-const RecordType note_type = {.name = "Note", .size = sizeof(Note), .fields = note_fields, .format = nullptr, .offsets = nullptr};
-const RecordType folder_type = {
-    .name = "Folder", .size = sizeof(Folder), .fields = folder_fields, .format = nullptr, .offsets = nullptr};
+const RecordType note_type = {.name = "Note", .size = sizeof(Note), .fields = note_fields};
+const RecordType folder_type = {.name = "Folder", .size = sizeof(Folder), .fields = folder_fields};
 
 template <class Record>
 Record *copy_of(const RecordType &type, const Record &source)

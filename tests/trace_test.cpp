@@ -15,9 +15,6 @@ using namespace zorp10;
 
 namespace {
 
-using Kind = Item::Kind;
-using Shape = Item::Shape;
-using Way = Item::Way;
 using Layer = CallTrace::Layer;
 using Outputs = CallTrace::Outputs;
 using testing::EndsWith;
@@ -29,17 +26,17 @@ char *result_name(TessaryResult value)
     static char ok[] = "TESSARY_RESULT_OK";
     return value == TESSARY_RESULT_OK ? ok : nullptr;
 }
-const Family family = {.name = "TEST", .major = 1, .minor = 0, .result_name = result_name};
+const Family family = {.major = 1, .minor = 0, .result_name = result_name};
 
 const EnumType::Value colours[] = {{.value = 1, .name = "RED", .description = ""},
                                    {.value = -2, .name = "BLUE", .description = ""}};
-const EnumType colour = {.name = "Colour", .values = colours};
+const EnumType colour = {.values = colours};
 
 struct Part {
     char *name;
 };
 const Item part_fields[] = {{.name = "name", .declaration = "char *name", .kind = Kind::text}};
-const RecordType part_type = {.name = "Part", .size = sizeof(Part), .fields = part_fields, .format = nullptr, .offsets = nullptr};
+const RecordType part_type = {.name = "Part", .size = sizeof(Part), .fields = part_fields};
 
 const Item ticket = {.name = "nbticket", .declaration = "TessaryNBTicket *nbticket", .kind = Kind::ticket, .way = Way::in_out};
 

@@ -429,6 +429,12 @@ int32 nb_abandon(TessaryNBTicket *record)
     return done;
 }
 
+int64 nb_ticket_id(const TessaryNBTicket *record)
+{
+    const Ticket *const own = Engagement::with(record);
+    return own ? own->id : record->ID;
+}
+
 int32 nb_cancel(TessaryNBTicket *record)
 {
     const auto ticket = find(record);

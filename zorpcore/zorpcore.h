@@ -98,6 +98,8 @@ int32 nb_wait(TessaryNBTicket *ticket);
 int32 nb_destroy(TessaryNBTicket *ticket);
 /* Released when its call ends, after its callbacks; the record may be used again at once. */
 int32 nb_abandon(TessaryNBTicket *ticket);
+/* For the call's own work, which may outlive the record of a caller that has abandoned it. */
+int64 nb_ticket_id(const TessaryNBTicket *ticket);
 int32 nb_cancel(TessaryNBTicket *ticket);
 int32 nb_is_canceled(TessaryNBTicket *ticket);
 int32 nb_check_canceled_oneshot(TessaryNBTicket *ticket);

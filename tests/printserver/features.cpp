@@ -29,6 +29,16 @@ Answer value_of(const Features &features, const Value &key)
 
 } // namespace
 
+void PrintServer::set_name(const std::string &name)
+{
+    const auto text = [](std::string_view given) { return Value::of(given); };
+    const Value seconds = Value::of(std::int64_t{86400}), mebibyte = Value::of(1024);
+    const Answer info = Answer::with(
+        {Value::of(TESSARY_RESULT_OK), Value::record({seconds, seconds, mebibyte, mebibyte, mebibyte, mebibyte, text("UTC"),
+                                                      text("en"), text("1"), text("1.0"), text(name)})});
+    teach("SERVER_getInfo", [info](const Received &) { return info; });
+}
+
 void PrintServer::set_features(std::vector<Feature> features)
 {
     const auto count = Value::of(static_cast<std::int32_t>(features.size()));

@@ -44,13 +44,15 @@ int main(int count, char **arguments)
     try {
         PrintServer server(
             {.port = count > 1 ? std::atoi(arguments[1]) : 0, .tls_port = count > 2 ? std::atoi(arguments[2]) : 0, .log = false});
+        server.set_users({{"guest", ""}, {"operator", "letterpress"}});
         server.set_features({{"CustomImpose", "yes", ""},
                              {"FEAT_VKT_ARCHIVE_BUG_FIXED", "yes", ""},
                              {"LCDPages", "1f", ""},
                              {"UTF8_VERSION", "1", ""},
                              {"rip and hold generates new job", "no", ""},
                              {"Hot Folders", "yes", "2031-12-31"}});
-        const printserver::Files files(server);
+        printserver::Files files(server);
+        files.set_login("operator", "letterpress");
         std::printf("listening on %d\n", server.port());
         std::printf("listening on %d with TLS, certificate %s\n", server.tls_port(), server.certificate_file().c_str());
         std::fflush(stdout);

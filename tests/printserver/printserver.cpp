@@ -89,6 +89,7 @@ PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(options
             always(entry.name, Answer::with({Value::of(entry.minor), Value::of(entry.major)}));
     teach("trpc_get_fingerprints", [this](const Received &) { return impl_->list_fingerprints(); });
     teach(std::string(protocol::interest_call), [this](const Received &call) { return impl_->set_interest(call); });
+    set_name("Print server");
     set_features({});
     set_users({{"guest", ""}});
 

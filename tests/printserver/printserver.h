@@ -108,6 +108,7 @@ public:
     int connections() const;
 
     // State that the calls work on; each family's file adds its own.
+    void set_name(const std::string &name);
     struct Feature {
         std::string name;
         std::string value;

@@ -1,0 +1,50 @@
+/* A first application: connects to a print server, asks what it is and what it can do, transfers a file, and
+ * leaves. */
+#include <stdio.h>
+
+#include <zorp10/feat.h>
+#include <zorp10/init.h>
+#include <zorp10/misc.h>
+#include <zorp10/server.h>
+
+#include "files.h"
+#include "print_server.h"
+
+static int fail(const char *what, TessaryResult result)
+{
+    fprintf(stderr, "%s: %s\n", what, trpc_enum_TessaryResult_get_description(result));
+    return 1;
+}
+
+int main(void)
+{
+    const int32 port = start_print_server(); /* yours has the default one, -1 */
+
+    /* Every operation answers a TessaryResult. A NULL in its last place waits for the call's end. */
+    TessaryServerHandle *server = NULL;
+    TessaryResult result =
+        INIT_connect("127.0.0.1", "operator", "letterpress", "example", NULL, "trpc", port, -1, 10, 1, 0, &server, NULL);
+    if (result != TESSARY_RESULT_OK) return fail("No connection", result);
+
+    /* What an operation hands out is yours, until you give it back. */
+    TessaryServerInfo *info = NULL;
+    result = SERVER_getInfo(server, &info, NULL);
+    if (result != TESSARY_RESULT_OK) return fail("No information", result);
+    printf("%s, version %s\n", info->name, info->version);
+    SERVER_freeInfo(server, info, NULL);
+
+    char **features = NULL;
+    char **values = NULL;
+    int32 count = 0;
+    result = FEAT_getFeatureList(server, &features, &values, &count, NULL);
+    if (result != TESSARY_RESULT_OK) return fail("No features", result);
+    for (int32 i = 0; i < count; ++i) printf("  %s: %s\n", features[i], values[i]);
+    freeStringList(features, count);
+    freeStringList(values, count);
+
+    result = transfer_a_poster(server);
+    if (result != TESSARY_RESULT_OK) return fail("No transfer", result);
+
+    INIT_disconnect(server, NULL);
+    return 0;
+}
