@@ -13,3 +13,9 @@ TessaryResult trpc_blocking_DEV_freeInfo(TessaryServerHandle *, TessaryDeviceInf
     zorp10::release_record(zorp10::record_TessaryDeviceInfo, info);
     return TESSARY_RESULT_OK;
 }
+
+TessaryResult trpc_blocking_FT_freeDirList(TessaryServerHandle *, TessaryDirList *dirlist, TessaryNBTicket *)
+{
+    zorp10::release_record(zorp10::record_TessaryDirList, dirlist);
+    return TESSARY_RESULT_OK;
+}

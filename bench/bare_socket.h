@@ -1,7 +1,7 @@
 // What every measurement is held against: the same bytes over a plain socket, with nothing in between.
 #pragma once
 
-#include <chrono>
+#include <cstdio>
 #include <cstdlib>
 #include <thread>
 #include <vector>
@@ -12,8 +12,6 @@
 #include <unistd.h>
 
 namespace bench {
-
-using Clock = std::chrono::steady_clock;
 
 inline void expect(bool fine, const char *what)
 {

@@ -1,12 +1,8 @@
 // How fast calls go through the library, as ratios against a bare socket that exchanges as many bytes.
-#include <algorithm>
-#include <cstdio>
-#include <fstream>
-#include <functional>
-
 #include "bare_socket.h"
 #include "connected.h"
 #include "layers.h"
+#include "measure.h"
 
 using namespace bench;
 using printserver::Answer;
@@ -19,32 +15,6 @@ namespace {
 constexpr int threads = 32;
 constexpr std::size_t small_request = 93, small_reply = 23; // the frames of a session call
 constexpr std::size_t buffer_size = 128 * 1024;
-
-double seconds(int times, const std::function<void()> &what)
-{
-    const auto start = Clock::now();
-    for (int i = 0; i < times; ++i) what();
-    return std::chrono::duration<double>(Clock::now() - start).count();
-}
-
-// The median of several rounds: one that the machine disturbed doesn't count.
-double median(const std::function<double()> &round)
-{
-    double times[7];
-    for (double &time : times) time = round();
-    std::ranges::sort(times);
-    return times[3];
-}
-
-long resident_kib()
-{
-    std::ifstream status("/proc/self/status");
-    for (std::string line; std::getline(status, line);)
-        if (line.starts_with("VmRSS:")) return std::strtol(line.c_str() + 6, nullptr, 10);
-    return 0;
-}
-
-void report(const char *what, double value, const char *goal) { std::printf("%-58s %8.2f   (%s)\n", what, value, goal); }
 
 } // namespace
 

@@ -1,4 +1,5 @@
-/* A first application: connects to a print server, asks what it is and what it can do, and leaves. */
+/* A first application: connects to a print server, asks what it is and what it can do, transfers a file, and
+ * leaves. */
 #include <stdio.h>
 
 #include <zorp10/feat.h>
@@ -6,6 +7,7 @@
 #include <zorp10/misc.h>
 #include <zorp10/server.h>
 
+#include "files.h"
 #include "print_server.h"
 
 static int fail(const char *what, TessaryResult result)
@@ -39,6 +41,9 @@ int main(void)
     for (int32 i = 0; i < count; ++i) printf("  %s: %s\n", features[i], values[i]);
     freeStringList(features, count);
     freeStringList(values, count);
+
+    result = transfer_a_poster(server);
+    if (result != TESSARY_RESULT_OK) return fail("No transfer", result);
 
     INIT_disconnect(server, NULL);
     return 0;

@@ -1,7 +1,6 @@
 // Signals between threads, and threads.
 #include <chrono>
 #include <condition_variable>
-#include <limits>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -9,29 +8,26 @@
 #include "zorpcore.h"
 
 struct osa_mutex {
-    explicit osa_mutex(int32 kind) : most(kind == OSA_MUTEX_COUNTING ? std::numeric_limits<int32>::max() : 1) {}
-
     std::mutex lock;
     std::condition_variable given;
-    const int32 most;
-    int32 free = 1;
+    bool free = true;
 
     int32 take_within(std::chrono::microseconds time)
     {
         std::unique_lock held(lock);
-        if (!given.wait_for(held, time, [this] { return free > 0; })) return -1;
-        --free;
+        if (!given.wait_for(held, time, [this] { return free; })) return -1;
+        free = false;
         return 0;
     }
 };
 
-osa_mutex *osa_mutex_create(int32 kind) { return new osa_mutex(kind); }
+osa_mutex *osa_mutex_create(int32) { return new osa_mutex; }
 
 int32 osa_mutex_take(osa_mutex *mutex)
 {
     std::unique_lock held(mutex->lock);
-    mutex->given.wait(held, [mutex] { return mutex->free > 0; });
-    --mutex->free;
+    mutex->given.wait(held, [mutex] { return mutex->free; });
+    mutex->free = false;
     return 0;
 }
 
@@ -45,7 +41,7 @@ int32 osa_mutex_take_timed(osa_mutex *mutex, int32 seconds, int32 microseconds)
 int32 osa_mutex_give(osa_mutex *mutex)
 {
     const std::lock_guard held(mutex->lock);
-    if (mutex->free < mutex->most) ++mutex->free;
+    mutex->free = true;
     mutex->given.notify_one(); // under the lock: whoever takes it may destroy it at once
     return 0;
 }

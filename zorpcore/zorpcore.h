@@ -53,9 +53,8 @@ void tessary_core_give_dumpfile_mutex(void);
 /* Marks the outputs of a call as written; gives the id back when they were already. */
 int32 tessary_core_set_dumpfile_exit_flag(int32 call_id, int32 same_call_id);
 
-/* --- Signals: taken and given by different threads, so semaphores rather than mutexes. Created free. */
+/* --- Signals: taken and given by different threads, so semaphores rather than mutexes. Created free, whatever the kind. */
 typedef struct osa_mutex osa_mutex;
-enum { OSA_MUTEX_COUNTING = 4 }; /* a kind whose every give lets one more take through, also when it is free */
 osa_mutex *osa_mutex_create(int32 kind);
 int32 osa_mutex_take(osa_mutex *mutex);
 int32 osa_mutex_trytake(osa_mutex *mutex);                                        /* 0: taken */

@@ -20,7 +20,8 @@ struct Lesson {
 
 struct Bent {
     Bend bend;
-    int left; // calls, below 0 for all
+    int passing; // calls before it begins
+    int left;    // calls, below 0 for all
     bool released = false;
 };
 

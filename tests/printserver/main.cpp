@@ -9,7 +9,7 @@
 #include <sys/signalfd.h>
 #include <unistd.h>
 
-#include "printserver.h"
+#include "files.h"
 
 namespace {
 
@@ -51,6 +51,8 @@ int main(int count, char **arguments)
                              {"UTF8_VERSION", "1", ""},
                              {"rip and hold generates new job", "no", ""},
                              {"Hot Folders", "yes", "2031-12-31"}});
+        printserver::Files files(server);
+        files.set_login("operator", "letterpress");
         std::printf("listening on %d\n", server.port());
         std::printf("listening on %d with TLS, certificate %s\n", server.tls_port(), server.certificate_file().c_str());
         std::fflush(stdout);

@@ -137,10 +137,11 @@ void PrintServer::teach(const std::string &name, Handler handler, Pace pace)
 
 void PrintServer::bend(const std::string &name, Bend bend)
 {
+    const int passing = bend.after;
     const int calls = bend.times;
     const std::lock_guard lock(impl_->mutex);
     impl_->let_through(name);
-    impl_->bends[name] = std::make_shared<Bent>(Bent{std::move(bend), calls});
+    impl_->bends[name] = std::make_shared<Bent>(Bent{std::move(bend), passing, calls});
 }
 
 void PrintServer::straighten(const std::string &name)

@@ -49,6 +49,7 @@ struct Bend {
     std::size_t truncate = 0;                                           // leaves this many bytes off the reply's end
     std::optional<zorpcore::Bytes> raw_reply{};                         // these bytes in place of a well-formed reply
     enum class Cut { none, before_reply, after_reply } cut = Cut::none; // the work is done in either case
+    int after = 0;                                                      // how many calls pass as they are before it begins
     int times = -1;                                                     // how many calls it holds for; -1: all
 };
 

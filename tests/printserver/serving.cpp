@@ -225,6 +225,7 @@ std::shared_ptr<const Bent> PrintServer::Impl::find_bent(std::string_view name)
     const std::lock_guard lock(mutex);
     const auto found = bends.find(name);
     if (found == bends.end() || found->second->left == 0) return nullptr;
+    if (found->second->passing > 0 && found->second->passing--) return nullptr;
     if (found->second->left > 0) --found->second->left;
     return found->second;
 }

@@ -1,0 +1,101 @@
+// An open session on the files of a print server, and what tests of transfers have in common.
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+#include <unistd.h>
+
+#include "connected.h"
+#include "files.h"
+#include "layers.h"
+
+inline std::string contents(const std::filesystem::path &file)
+{
+    std::stringstream text;
+    text << std::ifstream(file, std::ios::binary).rdbuf();
+    return text.str();
+}
+inline void fill(const std::filesystem::path &file, std::string_view with) { std::ofstream(file, std::ios::binary) << with; }
+
+// Bytes of which no two pieces are alike.
+inline std::string sample(std::size_t size)
+{
+    std::string bytes(size, '\0');
+    std::uint32_t value = 1;
+    for (char &byte : bytes) byte = static_cast<char>((value = value * 1664525 + 1013904223) >> 24);
+    return bytes;
+}
+
+// A ticket that keeps every percentage its call reports.
+class WatchedTicket {
+public:
+    WatchedTicket() { NB_zero(&ticket_); }
+    ~WatchedTicket() { NB_destroy(&ticket_); }
+    WatchedTicket(const WatchedTicket &) = delete;
+    operator TessaryNBTicket *() { return &ticket_; }
+
+    // To be called while the call is held up at its first request.
+    void watch() { NB_registerProgressCallback(&ticket_, 0.001F, 0, this, take); }
+    TessaryResult result()
+    {
+        TessaryResult result = TESSARY_RESULT_UNINITIALIZED;
+        NB_blockAndCheck(&ticket_, &result);
+        return result;
+    }
+    std::vector<float32> percents; // the last one is that of the ended call
+
+private:
+    static void take(char *state)
+    {
+        auto *const ticket = reinterpret_cast<WatchedTicket *>(state);
+        NB_checkTicket(&ticket->ticket_, &ticket->percents.emplace_back(), nullptr, nullptr);
+    }
+    TessaryNBTicket ticket_;
+};
+
+class FileSession : public testing::Test {
+protected:
+    FileSession()
+    {
+        EXPECT_EQ(FT_openSession(connection, &session, nullptr), TESSARY_RESULT_OK);
+        server.forget();
+    }
+    ~FileSession() override { std::filesystem::remove(local); }
+
+    // Starts a call on the ticket and lets it go on once the ticket is watched.
+    template <class Call>
+    void start(const std::string &first_request, WatchedTicket &ticket, Call call)
+    {
+        server.bend(first_request, {.hold = true});
+        ASSERT_EQ(call(ticket), TESSARY_RESULT_OK);
+        ASSERT_TRUE(server.wait_for(first_request));
+        ticket.watch();
+    }
+    std::filesystem::path on_server(const std::string &path) const { return files.folder() / path.substr(1); }
+
+    // Every request as "name length@offset", or its name alone when it moves nothing.
+    std::vector<std::string> requests() const
+    {
+        static const std::vector<std::string> moving{"FT_write",        "FT_write64", "FT_pushBuffer",
+                                                     "FT_pushBuffer64", "FT_read",    "FT_read64"};
+        std::vector<std::string> all;
+        for (const printserver::Received &call : server.log()) {
+            std::string &request = all.emplace_back(call.name);
+            if (std::ranges::count(moving, call.name))
+                request += " " + std::to_string(call.arguments.at(0).number) + "@" + std::to_string(call.arguments.at(1).number);
+        }
+        return all;
+    }
+
+    printserver::PrintServer server;
+    printserver::Files files{server};
+    Connected connection{server};
+    TessaryServerHandle *const handle = connection;
+    TessarySessionHandle session{};
+    std::string local = std::filesystem::temp_directory_path() / ("file_session_" + std::to_string(getpid()));
+    std::string remote = "/remote file";
+};

@@ -1,0 +1,204 @@
+// Whole files to the server and back.
+#include "file_session.h"
+
+using namespace printserver;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::Not;
+
+namespace {
+
+using Requests = std::vector<std::string>;
+
+class Transfer : public FileSession {
+protected:
+    TessaryResult put(TessaryNBTicket *ticket = nullptr) { return FT_putFile(&session, local.data(), remote.data(), ticket); }
+    TessaryResult push(TessaryNBTicket *ticket = nullptr) { return FT_pushFile(&session, local.data(), remote.data(), ticket); }
+    TessaryResult get(TessaryNBTicket *ticket = nullptr) { return FT_getFile(&session, remote.data(), local.data(), ticket); }
+    std::string kept() const { return contents(on_server(remote)); }
+
+    const std::string data = sample(300000);
+};
+
+TEST_F(Transfer, MovesFilesInPieces)
+{
+    struct Case {
+        std::size_t size;
+        Requests writes;
+        Requests reads;
+    };
+    const Case cases[] = {
+        {0, {}, {"FT_read64 131072@0"}},
+        {131072, {"FT_write64 131072@0"}, {"FT_read64 131072@0", "FT_read64 131072@131072"}},
+        {131073,
+         {"FT_write64 131072@0", "FT_write64 1@131072"},
+         {"FT_read64 131072@0", "FT_read64 131072@131072", "FT_read64 131072@131073"}},
+    };
+    for (const Case &file : cases) {
+        SCOPED_TRACE(file.size);
+        const std::string bytes = data.substr(0, file.size);
+        fill(on_server(remote), data); // longer than what replaces it
+        fill(local, bytes);
+        server.forget();
+        ASSERT_EQ(put(), TESSARY_RESULT_OK);
+        Requests expected{"FT_delete"};
+        expected.insert(expected.end(), file.writes.begin(), file.writes.end());
+        expected.push_back("FT_checkError");
+        EXPECT_EQ(requests(), expected);
+        EXPECT_EQ(kept(), bytes);
+
+        fill(on_server(remote), bytes);
+        fill(local, data);
+        server.forget();
+        ASSERT_EQ(get(), TESSARY_RESULT_OK);
+        expected = {"FT_getFileLength64"};
+        expected.insert(expected.end(), file.reads.begin(), file.reads.end());
+        EXPECT_EQ(requests(), expected);
+        EXPECT_EQ(contents(local), bytes);
+    }
+}
+
+TEST_F(Transfer, ShowsItsProgress)
+{
+    fill(local, data.substr(0, 262144));
+    WatchedTicket upload;
+    start("FT_write64", upload, [&](TessaryNBTicket *ticket) { return put(ticket); });
+    server.release("FT_write64");
+    EXPECT_EQ(upload.result(), TESSARY_RESULT_OK);
+    EXPECT_THAT(upload.percents, ElementsAre(49.5, 99, 100));
+
+    WatchedTicket download;
+    start("FT_read64", download, [&](TessaryNBTicket *ticket) { return get(ticket); });
+    server.release("FT_read64");
+    EXPECT_EQ(download.result(), TESSARY_RESULT_OK);
+    EXPECT_THAT(download.percents, ElementsAre(49.5, 99, 100));
+}
+
+TEST_F(Transfer, EndsAfterThePieceInFlightWhenCancelled)
+{
+    fill(local, data);
+    const auto cancel = [&](const std::string &request, auto call) {
+        server.forget();
+        WatchedTicket ticket;
+        start(request, ticket, call);
+        NB_cancel(ticket);
+        server.release(request);
+        EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
+        return requests();
+    };
+    EXPECT_THAT(cancel("FT_write64", [&](TessaryNBTicket *ticket) { return put(ticket); }),
+                ElementsAre("FT_delete", "FT_write64 131072@0", "FT_checkError"));
+    fill(on_server(remote), data);
+    EXPECT_THAT(cancel("FT_read64", [&](TessaryNBTicket *ticket) { return get(ticket); }),
+                ElementsAre("FT_getFileLength64", "FT_read64 131072@0"));
+    EXPECT_EQ(contents(local), data.substr(0, 131072));
+}
+
+TEST_F(Transfer, UsesTheBestCallsThatTheServerHas)
+{
+    fill(local, data.substr(0, 131073));
+    const std::int32_t none = -1;
+    struct Case {
+        std::int32_t major, minor;
+        Requests requests;
+    };
+    const Requests wide_pushes{"FT_pushBuffer64 131072@0", "FT_pushBuffer64 1@131072", "FT_pushBuffer 0@0"};
+    const Case cases[] = {
+        {2, 0, wide_pushes},
+        {1, 10, wide_pushes},
+        {1, 9, {"FT_pushBuffer 131072@0", "FT_pushBuffer 1@131072", "FT_pushBuffer 0@0"}},
+        {1, 7, {"FT_write 131072@0", "FT_write 1@131072", "FT_checkError"}},
+        {none, none, {"FT_write64 131072@0", "FT_write64 1@131072", "FT_checkError"}},
+    };
+    for (const Case &version : cases) {
+        SCOPED_TRACE(testing::Message() << version.major << '.' << version.minor);
+        const Bend known{.answer = Answer::with({Value::of(version.minor), Value::of(version.major)})};
+        server.bend("FT_query_api_version", version.major == none ? Bend{.not_offered = true} : known);
+        server.forget();
+        EXPECT_EQ(push(), TESSARY_RESULT_OK);
+        boolean there = 0; // a reply behind the pushes
+        FT_fileExists(&session, remote.data(), &there, nullptr);
+        EXPECT_EQ(kept(), data.substr(0, 131073));
+        Requests expected{"FT_delete", "FT_query_api_version"};
+        expected.insert(expected.end(), version.requests.begin(), version.requests.end());
+        expected.push_back("FT_fileExists");
+        EXPECT_EQ(requests(), expected);
+    }
+}
+
+TEST_F(Transfer, FallsBackOnOlderCalls)
+{
+    server.bend("FT_write64", {.not_offered = true});
+    fill(local, data);
+    ASSERT_EQ(put(), TESSARY_RESULT_OK);
+    EXPECT_THAT(requests(), ElementsAre("FT_delete", "FT_write64 131072@0", "FT_write 131072@0", "FT_write 131072@131072",
+                                        "FT_write 37856@262144", "FT_checkError"));
+    EXPECT_EQ(kept(), data);
+
+    server.bend("FT_read64", {.not_offered = true});
+    server.forget();
+    ASSERT_EQ(get(), TESSARY_RESULT_OK);
+    EXPECT_THAT(requests(), ElementsAre("FT_getFileLength64", "FT_read64 131072@0", "FT_read 131072@0", "FT_read 131072@131072",
+                                        "FT_read 131072@262144", "FT_read 93216@300000", "FT_read 131072@300000"));
+    EXPECT_EQ(contents(local), data);
+
+    // The length has a fallback of its own.
+    server.straighten("FT_read64");
+    server.bend("FT_getFileLength64", {.not_offered = true});
+    server.forget();
+    ASSERT_EQ(get(), TESSARY_RESULT_OK);
+    EXPECT_THAT(requests(), Contains("FT_getFileLength"));
+    EXPECT_THAT(requests(), Not(Contains("FT_read 131072@0")));
+
+    // Only a call that the server lacks is replaced.
+    server.bend("FT_write64", {.answer = Answer::result(TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE)});
+    EXPECT_EQ(put(), TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE);
+}
+
+// The server's copy goes only for a file that can be read.
+TEST_F(Transfer, LeavesTheServersFileWhenTheLocalOneCantBeRead)
+{
+    fill(on_server(remote), data);
+    EXPECT_EQ(put(), TESSARY_RESULT_FILE_NOT_FOUND);
+    EXPECT_THAT(requests(), ElementsAre("FT_checkError"));
+    EXPECT_EQ(push(), TESSARY_RESULT_FILE_NOT_FOUND);
+    std::filesystem::create_directory(local);
+    EXPECT_EQ(push(), TESSARY_RESULT_SYSTEM_ERROR);
+    EXPECT_THAT(requests(), ElementsAre("FT_checkError"));
+    EXPECT_EQ(put(), TESSARY_RESULT_SYSTEM_ERROR);
+    EXPECT_EQ(kept(), data);
+}
+
+TEST_F(Transfer, AsksWhetherTheServerKeptEverything)
+{
+    fill(local, "receipt");
+    struct Case {
+        TessaryResult said, result;
+    };
+    for (const Case &answer : {Case{TESSARY_RESULT_DISK_FULL, TESSARY_RESULT_DISK_FULL},
+                               Case{TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE, TESSARY_RESULT_OK},
+                               Case{TESSARY_RESULT_FUNCTION_NOT_AVAILABLE, TESSARY_RESULT_OK}}) {
+        server.bend("FT_checkError", {.answer = Answer::result(answer.said)});
+        EXPECT_EQ(put(), answer.result);
+    }
+    server.bend("FT_checkError", {.answer = Answer::result(TESSARY_RESULT_DISK_FULL)});
+    server.bend("FT_write64", {.answer = Answer::result(TESSARY_RESULT_FILE_LOCKED)});
+    EXPECT_EQ(put(), TESSARY_RESULT_FILE_LOCKED);
+}
+
+TEST_F(Transfer, ReportsWhatTheLocalFileCantTake)
+{
+    fill(local, "yesterday's");
+    EXPECT_EQ(get(), TESSARY_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(contents(local), "yesterday's");
+
+    fill(on_server(remote), data);
+    std::string nowhere = "/no such folder/file", full = "/dev/full";
+    EXPECT_EQ(FT_getFile(&session, remote.data(), nowhere.data(), nullptr), TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+    EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_DISK_FULL);
+    fill(on_server(remote), "written when the file is closed");
+    EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_DISK_FULL);
+}
+
+} // namespace
