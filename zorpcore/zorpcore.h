@@ -174,7 +174,8 @@ void tessary_core_heap_enable_lpc(void);
  * agreed, -16 no connection. A version of 0 or less leaves the choice to the two cores; the agreed one is written back. */
 int32 tessary_trpc_io_initialize(const char *host, int32 port, int32 *version, int32 timeout, int32 io_flags, int32 tls_mode);
 void tessary_trpc_io_disconnect(int32 uid);
-/* Binds a connection to its handle, and with it the interests and callbacks that the handle's last connection had. */
+/* Binds a connection to its handle, and with it the interests and callbacks that the handle's last connection had, unless
+ * that one was given up with killpack. When the core finds the connection broken, it gives the record's fbsignal, once. */
 void tessary_init_packager(TessaryServerHandle *handle, tshx *record);
 void tessary_uninit_packager(TessaryServerHandle *handle, tshx *record, int32 killpack);
 int32 tessary_check_for_existing_server_handle(TessaryServerHandle *handle); /* non-zero: in use */
@@ -184,7 +185,9 @@ int32 check_monitor_host_status(int32 uid);                         /* non-zero:
 int32 tessary_get_connection_address(int32 uid, struct sockaddr **address, socklen_t *length);
 int32 tessary_is_pipe(TessaryServerHandle *handle);
 int32 tessary_is_tls(TessaryServerHandle *handle);
-/* A copy of a server handle for an event that outlives its callback, and its release. */
+/* A copy of a server handle for an event that outlives its callback, and its release. Calls can be made on the copy as long as
+ * the handle is connected, also when its connection is replaced; later ones fail like on any lost connection. No record
+ * stands behind it, so that its calls know neither an idle timeout nor repetition. */
 int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, TessaryServerHandle *source);
 void tessary_freeTessaryServerHandle(TessaryServerHandle *handle);
 /* The texts with which a handle logs in, copied and replaced in one piece: calls read them while they are revised. */
@@ -225,7 +228,7 @@ int32 con_delete_callback(int32 uid, zorpcore_event_callback callback, void *sta
 int32 trpc_blocking_CON_report_event(TessaryServerHandle *handle, int32 con_handle, zorpcore_report *report, int32 unused);
 
 /* --- The record behind a connected server handle. The library makes and owns it; the core finds it through the link
- * behind the handle's host text, and gives fbsignal when it finds the connection broken. */
+ * behind the handle's host text. */
 struct tshx {
     char *protocol;
     int32 push_allowed;
