@@ -56,6 +56,19 @@ TEST_F(DriveEvents, ArriveUntilTheTicketIsCancelled)
     EXPECT_FALSE(server.push(drive_changed, 0, 4, 0, &name));
 }
 
+TEST_F(DriveEvents, EndThoughTheServerHasVanished)
+{
+    Changes changes;
+    WatchedTicket ticket;
+    ASSERT_EQ(FT_getDriveEvents(&session, Changes::take, &changes, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("trpc_set_interest"));
+    server.bend("trpc_set_interest", {.silent = true});
+    const auto begin = std::chrono::steady_clock::now();
+    NB_cancel(ticket);
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20));
+}
+
 TEST_F(DriveEvents, AreRefusedToWhoCouldntEndThem)
 {
     WatchedTicket ticket;

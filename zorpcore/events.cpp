@@ -30,12 +30,15 @@ Channels &all()
 // A callback works with what belongs to the application, which goes away when the process exits.
 std::atomic<bool> exiting = false;
 
+// A server that is at the call gives signs of life. Whoever ends a subscription mustn't wait long for one that has vanished.
+constexpr std::int32_t longest_silence = 8; // seconds
+
 std::int32_t tell_server(std::int32_t connection, std::int32_t code, bool wanted)
 {
     const std::string request = std::to_string(code) + (wanted ? " 1" : " 0");
     char *reply = nullptr;
     const int32 result = trpc_call(connection, protocol::interest_call.data(), request.data(), static_cast<int32>(request.size()),
-                                   nullptr, &reply, 0, 0, 0, own_call_seconds, 0, 0, nullptr, nullptr, "");
+                                   nullptr, &reply, 0, 0, 0, own_call_seconds, longest_silence, 0, nullptr, nullptr, "");
     tessary_core_free(reply);
     return result;
 }
