@@ -37,7 +37,8 @@ osa_mutex *listen(TessaryServerHandle *handle, tshx *record)
 }
 
 // Sends the event into the channel, which brings it back once it works.
-void wait_for_initial_event(TessaryServerHandle *handle, tshx *record, int32 con_handle, osa_mutex *signal, int32 timeout_msec)
+void wait_for_initial_event(TessaryServerHandle *handle, tshx *record, int32 con_handle, osa_mutex *signal, int32 timeout_msec,
+                            TessaryNBTicket *ticket)
 {
     osa_mutex_trytake(signal); // given since the last wait
     zorpcore_report report{};
@@ -51,7 +52,7 @@ void wait_for_initial_event(TessaryServerHandle *handle, tshx *record, int32 con
         ++report.index;
         waited += step;
         osa_mutex_take_timed(signal, 0, step * 1000);
-        if (read(record->event_channel_ready)) return;
+        if (read(record->event_channel_ready) || nb_is_canceled(ticket)) return;
         step = std::min(step + growth, longest_step);
     } while (waited <= timeout_msec);
     tessary_trace1(__FILE__, __LINE__, "do_con_channel_init: timed out after %lld msec\n", static_cast<long long>(waited));
@@ -72,7 +73,8 @@ TessaryResult trpc_blocking_INIT_waitForEventChannelInit(TessaryServerHandle *ha
 }
 
 // The time limit is no failure: whoever has to know asks again, which costs nothing once the channel works.
-TessaryResult trpc_blocking_INIT_waitForEventChannelInit2(TessaryServerHandle *handle, int32 timeout_msec, TessaryNBTicket *)
+TessaryResult trpc_blocking_INIT_waitForEventChannelInit2(TessaryServerHandle *handle, int32 timeout_msec,
+                                                          TessaryNBTicket *nbticket)
 {
     tshx *const record = tessary_get_tshx(handle);
     if (!record) return TESSARY_RESULT_GENERAL_FAILURE;
@@ -88,7 +90,7 @@ TessaryResult trpc_blocking_INIT_waitForEventChannelInit2(TessaryServerHandle *h
     write(record->event_con_handle, con_handle);
     osa_mutex *const signal = listen(handle, record);
     con_set_interest(handle, uid, initial_event, 1, 0, encrypted);
-    wait_for_initial_event(handle, record, con_handle, signal, timeout_msec);
+    wait_for_initial_event(handle, record, con_handle, signal, timeout_msec, nbticket);
     con_unset_interest(handle, uid, initial_event, 1, 0, encrypted);
     return TESSARY_RESULT_OK;
 }

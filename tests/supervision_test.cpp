@@ -165,6 +165,16 @@ TEST(EventChannel, MayAnswerAfterTheWait)
     tessary_trpc_trace_set_hook(nullptr, nullptr);
 }
 
+TEST(EventChannel, IsAwaitedNoLongerThanTheTicketLasts)
+{
+    PrintServer server;
+    Online handle(server);
+    server.bend("trpc_set_interest", {.answer = Answer::only(0)}); // and then pushes nothing
+    Background wait;
+    ASSERT_EQ(INIT_waitForEventChannelInit2(handle, 10000, wait), TESSARY_RESULT_OK);
+    EXPECT_EQ(wait.result_of_cancelling(), TESSARY_RESULT_CANCELED);
+}
+
 TEST(Monitor, LetsTheServerSleepAndEndsWithItsTicket)
 {
     PrintServer server;
