@@ -77,8 +77,11 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
         } else if (connect_nbticket) {
             DEBUG_TRACE("INIT_waitForServerReady (iter %d): server handle is not valid, waiting for NB progress...\n", iteration);
             if (connect_canceled) return TESSARY_RESULT_CANCELED;
-            nb_wait_on_nbt_or_cancel_or_timeout(connect_nbticket, nbticket, 1);
-            connect_canceled = nb_is_canceled(connect_nbticket); // it does that itself at its end, and then has a result
+            connect_canceled = nb_is_canceled(connect_nbticket);
+            if (connect_canceled) // it does that itself at its end, and then has a result
+                nb_wait_on_nbt_or_cancel_or_timeout(connect_nbticket, nbticket, 1);
+            else // the core has no wait for its progress that our ticket ends too
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
         } else {
             tessary_trace1(__FILE__, __LINE__,
                            "INIT_waitForServerReady (iter %d): server handle is not valid, and no connect nbticket!\n",

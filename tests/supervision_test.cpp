@@ -120,6 +120,22 @@ TEST(Readiness, EndsWithAFailedConnect)
     EXPECT_EQ(INIT_waitForServerReady(&handle, connect, nullptr), TESSARY_RESULT_CONNECTION_FAILED);
 }
 
+TEST(Readiness, IsNoticedSoonAfterAnAutomaticConnect)
+{
+    PrintServer server;
+    char host[] = "127.0.0.1", protocol[] = "trpc";
+    const auto begin = std::chrono::steady_clock::now();
+    for (int i = 0; i < 3; ++i) {
+        TessaryServerHandle *handle = nullptr;
+        Background connect;
+        ASSERT_EQ(INIT_connect(host, nullptr, nullptr, nullptr, nullptr, protocol, server.port(), -1, 5, 0, 1, &handle, connect),
+                  0);
+        EXPECT_EQ(INIT_waitForServerReady(&handle, connect, nullptr), TESSARY_RESULT_OK);
+        EXPECT_EQ(INIT_disconnect(handle, nullptr), TESSARY_RESULT_OK);
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 2500ms);
+}
+
 constexpr int32 initial_event = 68898;
 
 TEST(EventChannel, IsAwaitedOnce)
