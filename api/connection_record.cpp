@@ -80,7 +80,7 @@ void release_tshx(tshx *record)
     for (char *const text : {record->protocol, record->application_name, record->application_key, record->client_key,
                              record->client_version, record->dump_file})
         tessary_core_free(text);
-    osa_mutex_destroy(record->fbsignal);
+    for (osa_mutex *const signal : {record->fbsignal, record->event_channel_signal}) osa_mutex_destroy(signal);
     tessary_core_free(record);
 }
 

@@ -2,7 +2,6 @@
 #include "api/connection.h"
 #include "api/connection_record.h"
 #include "api/credentials.h"
-#include "api/event_channel.h"
 #include "core/debug.h"
 #include "layers.h"
 
@@ -41,10 +40,7 @@ void clear(TessaryServerHandle *handle)
 
 TessaryResult close(TessaryServerHandle *handle, tshx *record)
 {
-    if (record) {
-        end_event_channel(handle, record);
-        unlink_tshx(handle);
-    }
+    if (record) unlink_tshx(handle);
     const int32 uid = read(handle->uid);
     DEBUG_TRACE("init_disconnect_ex: disconnecting trpc connection (uid %d, tshx %p)...\n", uid, static_cast<void *>(record));
     // An automatic connection that never came about has nothing to close.

@@ -1,5 +1,4 @@
-#include "api/event_channel.h"
-
+// Waiting for a connection's first event.
 #include <mutex>
 
 #include "layers.h"
@@ -26,7 +25,7 @@ void take_initial_event(zorpcore_event *event, void *state)
     osa_mutex_give(record->event_channel_signal);
 }
 
-// The callback and its signal last as long as the record.
+// The callback lasts until the connection is given up, and its signal as long as the record.
 osa_mutex *listen(TessaryServerHandle *handle, tshx *record)
 {
     static std::mutex lock;
@@ -59,13 +58,6 @@ void wait_for_initial_event(TessaryServerHandle *handle, tshx *record, int32 con
 }
 
 } // namespace
-
-void zorp10::end_event_channel(TessaryServerHandle *handle, tshx *record)
-{
-    if (!record->event_channel_signal) return;
-    con_delete_callback(read(handle->uid), take_initial_event, record);
-    osa_mutex_destroy(std::exchange(record->event_channel_signal, nullptr));
-}
 
 TessaryResult trpc_blocking_INIT_waitForEventChannelInit(TessaryServerHandle *handle, TessaryNBTicket *nbticket)
 {

@@ -191,6 +191,28 @@ TEST(EventChannel, IsAwaitedNoLongerThanTheTicketLasts)
     EXPECT_EQ(wait.result_of_cancelling(), TESSARY_RESULT_CANCELED);
 }
 
+// The disconnect may come between two calls of a callback.
+TEST(EventChannel, LastsAsLongAsACallbackThatWaitsForIt)
+{
+    PrintServer server;
+    char host[] = "127.0.0.1";
+    for (int round = 0; round < 30; ++round) {
+        TessaryServerHandle handle{};
+        ASSERT_EQ(INIT_connectToNonStandardServer(host, nullptr, nullptr, nullptr, server.port(), -1, 5, &handle, nullptr),
+                  TESSARY_RESULT_OK);
+        const auto wait = [](zorpcore_event *, void *handle) {
+            for (int i = 0; i < 4; ++i) INIT_waitForEventChannelInit2(static_cast<TessaryServerHandle *>(handle), 0, nullptr);
+        };
+        con_add_callback(handle.uid, wait, &handle);
+        con_set_interest(&handle, handle.uid, initial_event, 1, 0, 0);
+        server.push(initial_event, 1, -1, 0);
+        std::this_thread::sleep_for(5ms); // it is at its first call
+        TessaryResult closed = TESSARY_RESULT_BUSY;
+        while (closed == TESSARY_RESULT_BUSY) closed = INIT_disconnectFromServer(&handle, nullptr);
+        EXPECT_EQ(closed, TESSARY_RESULT_OK);
+    }
+}
+
 TEST(Monitor, LetsTheServerSleepAndEndsWithItsTicket)
 {
     PrintServer server;

@@ -95,7 +95,7 @@ std::int32_t EventChannel::drop_interest(std::int32_t code)
 void EventChannel::add(Callback callback)
 {
     const std::lock_guard lock(lock_);
-    if (std::ranges::find(callbacks_, callback) == callbacks_.end()) callbacks_.push_back(callback);
+    if (!ended_ && std::ranges::find(callbacks_, callback) == callbacks_.end()) callbacks_.push_back(callback);
 }
 
 void EventChannel::remove(Callback callback)

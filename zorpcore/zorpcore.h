@@ -177,6 +177,7 @@ void tessary_trpc_io_disconnect(int32 uid);
 /* Binds a connection to its handle, and with it the interests and callbacks that the handle's last connection had, unless
  * that one was given up with killpack. When the core finds the connection broken, it gives the record's fbsignal, once. */
 void tessary_init_packager(TessaryServerHandle *handle, tshx *record);
+/* After it with killpack none of the handle's callbacks runs, unless one of them is calling. */
 void tessary_uninit_packager(TessaryServerHandle *handle, tshx *record, int32 killpack);
 int32 tessary_check_for_existing_server_handle(TessaryServerHandle *handle); /* non-zero: in use */
 void tessary_core_redirect_localhost(const char **host, int32 *port);
