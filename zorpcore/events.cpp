@@ -57,7 +57,7 @@ void EventChannel::adopt(std::int32_t connection)
     }
     const std::lock_guard lock(interests_lock_);
     connection_ = connection;
-    for (const auto &[code, count] : interests_) tell_server(connection, code, true);
+    for (auto &[code, interest] : interests_) interest.known = tell_server(connection, code, true) >= 0;
 }
 
 void EventChannel::end()
@@ -77,14 +77,18 @@ void EventChannel::end()
 std::int32_t EventChannel::add_interest(std::int32_t code)
 {
     const std::lock_guard lock(interests_lock_);
-    return ++interests_[code] == 1 ? tell_server(connection_, code, true) : 0;
+    Interest &interest = interests_[code];
+    ++interest.count;
+    const std::int32_t result = interest.known ? 0 : tell_server(connection_, code, true);
+    interest.known = result >= 0;
+    return result;
 }
 
 std::int32_t EventChannel::drop_interest(std::int32_t code)
 {
     const std::lock_guard lock(interests_lock_);
     const auto interest = interests_.find(code);
-    if (interest == interests_.end() || --interest->second > 0) return 0;
+    if (interest == interests_.end() || --interest->second.count > 0) return 0;
     interests_.erase(interest);
     return tell_server(connection_, code, false);
 }

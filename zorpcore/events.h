@@ -48,9 +48,14 @@ private:
 
     std::atomic<std::int32_t> connection_ = 0;
 
+    struct Interest {
+        int count = 0;
+        bool known = false; // to the server
+    };
+
     // Held while the server is told, so that it hears of changes in their order.
     std::mutex interests_lock_;
-    std::map<std::int32_t, int> interests_;
+    std::map<std::int32_t, Interest> interests_;
 
     std::mutex lock_; // for everything below
     std::vector<Callback> callbacks_;
