@@ -416,7 +416,8 @@ std::int32_t Connection::send(Lock &lock, Message &message, const Patience &pati
 
     writing_ = true;
     const std::int32_t code = flush(lock, &message, patience);
-    for (int round = 0; round < rounds && code == 0 && !out_.empty(); ++round) flush(lock, nullptr, patience);
+    for (int round = 0; round < rounds && code == 0 && !out_.empty(); ++round)
+        flush(lock, nullptr, {.until = Clock::now()}); // its own reply may be there
     stop_writing();
     return code == ZORPCORE_CONNECTION_LOST && !message.begun ? ZORPCORE_NO_CONNECTION : code;
 }
@@ -520,6 +521,7 @@ bool Connection::receive(Caller *reader, bool wait_a_moment)
                 lose("the server ended it");
                 return false;
             }
+            if (*size > 0) heard_ = Clock::now();
             frames_.arrived(*size);
             take_frames(reader);
             if (*size == 0) return false;
@@ -532,7 +534,6 @@ bool Connection::receive(Caller *reader, bool wait_a_moment)
 
 void Connection::take_frames(Caller *reader)
 {
-    heard_ = Clock::now();
     const Visit visit(*this);
     while (auto frame = frames_.next()) {
         switch (frame->kind) {
@@ -558,7 +559,7 @@ void Connection::take_reply(Frame &frame, Caller *reader)
     if (!caller) return;
     caller->code = frame.code;
     if (frame.code >= 0) caller->reply = sound_body(frame);
-    if (caller == reader)
+    if (caller == reader || !caller->waits) // awake, and perhaps sending for long: it can't wake others
         caller->bell.ring(Caller::answered);
     else
         tell(*caller, Caller::answered);
@@ -623,7 +624,11 @@ std::int32_t Connection::status() const
 
 // --- For the caretaker
 
-void Connection::watch() { Caretaker::get().watch(number_, stream_.socket(), !reading_, behind()); }
+void Connection::watch()
+{
+    if (reading_) caretaker_waits_ = true;
+    Caretaker::get().watch(number_, stream_.socket(), !reading_, behind());
+}
 
 bool Connection::tend()
 {
