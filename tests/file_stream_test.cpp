@@ -113,9 +113,8 @@ TEST_F(FileStream, WaitsForAMissingPieceOnlyForAWhile)
     WatchedTicket ticket;
     ASSERT_EQ(stream(ticket), TESSARY_RESULT_OK);
     ASSERT_TRUE(server.wait_for("FT_streamFile", 2));
-    std::atomic_ref(connection.record().fubar) = 3333;
+    server.cut_connections();
     EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
-    connection.record().fubar = 0;
 }
 
 TEST_F(FileStream, ReportsWhatTheLocalFileCantTake)
