@@ -187,6 +187,18 @@ TEST_F(Transfer, AsksWhetherTheServerKeptEverything)
     EXPECT_EQ(put(), TESSARY_RESULT_FILE_LOCKED);
 }
 
+// A read that brings no answer brings no bytes either.
+TEST_F(Transfer, TakesNothingFromAServerThatSaysNothing)
+{
+    fill(on_server(remote), data);
+    std::string full = "/dev/full"; // would end what never ends
+    server.bend("FT_read64", {.answer = Answer::only(0)});
+    EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    server.bend("FT_read64", {.not_offered = true});
+    server.bend("FT_read", {.answer = Answer::only(0)});
+    EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+}
+
 TEST_F(Transfer, ReportsWhatTheLocalFileCantTake)
 {
     fill(local, "yesterday's");
