@@ -187,6 +187,21 @@ TEST_F(Transfer, AsksWhetherTheServerKeptEverything)
     EXPECT_EQ(put(), TESSARY_RESULT_FILE_LOCKED);
 }
 
+TEST_F(Transfer, FailsWhenItCantEndItsPushes)
+{
+    fill(local, data);
+    WatchedTicket ticket;
+    start("FT_query_api_version", ticket, [&](TessaryNBTicket *ticket) { return push(ticket); });
+    std::function<void()> cut = [&] {
+        server.cut_connections();
+        while (tessary_check_for_existing_server_handle(handle)) std::this_thread::yield();
+    };
+    const auto behind_the_last = [](char *cut) { (*reinterpret_cast<std::function<void()> *>(cut))(); };
+    NB_registerProgressCallback(ticket, 99, 0, &cut, behind_the_last);
+    server.release("FT_query_api_version");
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
+}
+
 // A read that brings no answer brings no bytes either.
 TEST_F(Transfer, TakesNothingFromAServerThatSaysNothing)
 {
