@@ -25,6 +25,7 @@ public:
     {
         FT_delete(session_, file_, nullptr);
         if (push_) adapt_pushes();
+        if (push_) connection_ = read(session_->server_handle->uid);
     }
 
     TessaryResult send(char *piece, int64 offset, int32 size)
@@ -42,8 +43,12 @@ public:
         return trpc_physical_FT_write(session_, file_, piece, at, size, nullptr);
     }
 
-    // An empty push ends a pushed file.
-    TessaryResult end_pushes() { return verdict(pushed(trpc_physical_FT_pushBuffer(session_, file_, nullptr, 0, 0, nullptr))); }
+    // An empty push ends a pushed file. What went out over an earlier connection may be lost.
+    TessaryResult end_pushes()
+    {
+        const TessaryResult ended = verdict(pushed(trpc_physical_FT_pushBuffer(session_, file_, nullptr, 0, 0, nullptr)));
+        return read(session_->server_handle->uid) == connection_ ? ended : TESSARY_RESULT_CONNECTION_FAILED;
+    }
 
 private:
     // They came with version 1.8 of the server's interface, and their offsets grew with 1.10.
@@ -61,6 +66,7 @@ private:
     TessarySessionHandle *session_;
     char *file_;
     bool push_;
+    int32 connection_ = 0; // that the pushes go over
     bool wide_ = true;
 };
 

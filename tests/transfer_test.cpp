@@ -187,19 +187,26 @@ TEST_F(Transfer, AsksWhetherTheServerKeptEverything)
     EXPECT_EQ(put(), TESSARY_RESULT_FILE_LOCKED);
 }
 
-TEST_F(Transfer, FailsWhenItCantEndItsPushes)
+// Nobody confirms them, but a connection that breaks behind the last one may have lost some.
+TEST_F(Transfer, FailsWhenItKnowsThatPushesMayBeLost)
 {
     fill(local, data);
-    WatchedTicket ticket;
-    start("FT_query_api_version", ticket, [&](TessaryNBTicket *ticket) { return push(ticket); });
-    std::function<void()> cut = [&] {
-        server.cut_connections();
-        while (tessary_check_for_existing_server_handle(handle)) std::this_thread::yield();
-    };
-    const auto behind_the_last = [](char *cut) { (*reinterpret_cast<std::function<void()> *>(cut))(); };
-    NB_registerProgressCallback(ticket, 99, 0, &cut, behind_the_last);
-    server.release("FT_query_api_version");
-    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
+    for (const bool replaced : {true, false}) {
+        WatchedTicket ticket;
+        start("FT_query_api_version", ticket, [&](TessaryNBTicket *ticket) { return push(ticket); });
+        std::function<void()> cut = [&] {
+            server.cut_connections();
+            while (tessary_check_for_existing_server_handle(handle)) std::this_thread::yield();
+            if (!replaced) return;
+            tessary_trpc_io_disconnect(handle->uid);
+            handle->uid = tessary_trpc_io_initialize("127.0.0.1", server.port(), &handle->trpc_version, 5, 0, 0);
+            tessary_init_packager(handle, &connection.record());
+        };
+        const auto behind_the_last = [](char *cut) { (*reinterpret_cast<std::function<void()> *>(cut))(); };
+        NB_registerProgressCallback(ticket, 99, 0, &cut, behind_the_last);
+        server.release("FT_query_api_version");
+        EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
+    }
 }
 
 // A read that brings no answer brings no bytes either.
