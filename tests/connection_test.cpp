@@ -747,8 +747,10 @@ TEST(Handle, IsOutlivedByItsCopies)
         client.disconnect(0);
         client.connect(server);
         EXPECT_EQ(call(copy->uid, "trpc_ping").code, 0);
+        EXPECT_NE(tessary_check_for_existing_server_handle(copy), 0);
     }
     EXPECT_EQ(call(copy->uid, "trpc_ping").code, ZORPCORE_NO_CONNECTION);
+    EXPECT_EQ(tessary_check_for_existing_server_handle(copy), 0);
     tessary_freeTessaryServerHandle(copy);
 }
 

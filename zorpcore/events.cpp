@@ -96,7 +96,9 @@ std::int32_t EventChannel::drop_interest(std::int32_t code)
 void EventChannel::add(Callback callback)
 {
     const std::lock_guard lock(lock_);
-    if (std::ranges::find(callbacks_, callback) == callbacks_.end()) callbacks_.push_back(callback);
+    if (std::ranges::find(callbacks_, callback) != callbacks_.end()) return;
+    callback.first = arrived_; // what still waits was for others
+    callbacks_.push_back(callback);
 }
 
 void EventChannel::remove(Callback callback)
@@ -112,6 +114,7 @@ void EventChannel::deliver(Pushed event)
     if (!channel) return; // nobody asked for it
     const std::lock_guard lock(channel->lock_);
     if (channel->ended_) return;
+    event.number = channel->arrived_++;
     channel->events_.push_back(std::move(event));
     channel->came_.notify_one();
     if (channel->thread_ != std::thread::id()) return;
@@ -133,7 +136,8 @@ void EventChannel::work()
         const std::vector<Callback> callbacks = callbacks_;
         for (const Callback &callback : callbacks) {
             // An earlier one may have removed it.
-            if (exiting || std::ranges::find(callbacks_, callback) == callbacks_.end()) continue;
+            const auto added = std::ranges::find(callbacks_, callback);
+            if (exiting || added == callbacks_.end() || pushed.number < added->first) continue;
             running_ = callback;
             lock.unlock();
             call_back(callback, pushed);

@@ -21,11 +21,13 @@ public:
         protocol::Event event;
         HeapBlock body; // that the event's data lie in
         std::size_t size;
+        std::uint64_t number = 0; // in the order of their arrival
     };
     struct Callback {
         zorpcore_event_callback function;
         void *state;
-        bool operator==(const Callback &) const = default;
+        std::uint64_t first = 0; // event that it gets
+        bool operator==(const Callback &other) const { return function == other.function && state == other.state; }
     };
 
     // Any connection that the handle has had finds its channel.
@@ -60,6 +62,7 @@ private:
     std::mutex lock_; // for everything below
     std::vector<Callback> callbacks_;
     std::deque<Pushed> events_;
+    std::uint64_t arrived_ = 0;
     std::condition_variable came_;
     std::thread::id thread_; // none until the first event
     bool ended_ = false;
