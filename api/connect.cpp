@@ -134,7 +134,7 @@ TessaryResult keep_connected(Connecting connecting)
     ConnectTicket ticket(static_cast<TessaryNBTicket *>(tessary_core_malloc(sizeof(TessaryNBTicket))));
     TessaryServerHandle *handle = ticket ? new_handle(connecting.settings) : nullptr;
     if (!handle) return TESSARY_RESULT_GENERAL_FAILURE;
-    *ticket = {connecting.ticket->ID, nullptr};
+    *ticket = {nb_ticket_id(connecting.ticket), nullptr};
     tshx *const record = tessary_get_tshx(handle);
     record->fbsignal = osa_mutex_create(1);
     osa_mutex_take(record->fbsignal);
@@ -151,6 +151,7 @@ TessaryResult keep_connected(Connecting connecting)
                 static_cast<void *>(record));
     const TessaryResult closed = init_disconnect_ex(&handle, connecting.ticket);
     if (closed != TESSARY_RESULT_OK) return closed; // the application can still disconnect it
+    write(connecting.ticket->server_handle, nullptr);
     DEBUG_TRACE("init_connect: auto_reconnect: FINAL: freeing server handle (%p)...\n", static_cast<void *>(handle));
     write(*connecting.handle_out, nullptr);
     tessary_core_free(handle);

@@ -75,7 +75,7 @@ TessaryResult disconnect(TessaryServerHandle **place, const TessaryNBTicket *tic
         DEBUG_TRACE("init_disconnect_ex: server handle is invalid...\n");
         return TESSARY_RESULT_INVALID_HANDLE;
     }
-    const bool on_ticket = ticket && read(ticket->server_handle) == handle;
+    const bool on_ticket = ticket && nb_ticket_handle(ticket) == handle;
     if (const int32 others = nb_server_handle_in_use(handle, on_ticket)) {
         DEBUG_TRACE("init_disconnect_ex: BUSY: %d other nbtickets are active...\n", others);
         return TESSARY_RESULT_BUSY;
@@ -99,7 +99,6 @@ TessaryResult init_disconnect_ex(TessaryServerHandle **place, TessaryNBTicket *t
 {
     const TessaryResult result = disconnect(place, ticket);
     DEBUG_TRACE("init_disconnect_ex: returning result %d\n", result);
-    if (result == TESSARY_RESULT_OK && ticket) write(ticket->server_handle, nullptr);
     return result;
 }
 

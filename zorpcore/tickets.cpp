@@ -435,6 +435,12 @@ int64 nb_ticket_id(const TessaryNBTicket *record)
     return own ? own->id : record->ID;
 }
 
+TessaryServerHandle *nb_ticket_handle(const TessaryNBTicket *record)
+{
+    const Ticket *const own = Engagement::with(record);
+    return own ? own->handle : std::atomic_ref(const_cast<TessaryServerHandle *&>(record->server_handle)).load();
+}
+
 int32 nb_cancel(TessaryNBTicket *record)
 {
     const auto ticket = find(record);

@@ -100,6 +100,7 @@ int32 nb_destroy(TessaryNBTicket *ticket);
 int32 nb_abandon(TessaryNBTicket *ticket);
 /* For the call's own work, which may outlive the record of a caller that has abandoned it. */
 int64 nb_ticket_id(const TessaryNBTicket *ticket);
+TessaryServerHandle *nb_ticket_handle(const TessaryNBTicket *ticket); /* as it was when the call started */
 int32 nb_cancel(TessaryNBTicket *ticket);
 int32 nb_is_canceled(TessaryNBTicket *ticket);
 int32 nb_check_canceled_oneshot(TessaryNBTicket *ticket);
