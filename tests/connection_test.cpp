@@ -584,6 +584,19 @@ TEST(Handle, SignalsABreakOnce)
     osa_mutex_destroy(signal);
 }
 
+TEST(Handle, ClosesItsBrokenConnectionWhenItGetsAnother)
+{
+    PrintServer server;
+    Client client(server);
+    const int32 broken = client.handle.uid;
+    server.cut_connections();
+    while (tessary_check_for_existing_server_handle(&client.handle)) std::this_thread::sleep_for(1ms);
+    client.connect(server);
+    sockaddr *address = nullptr;
+    socklen_t length = 0;
+    EXPECT_LT(tessary_get_connection_address(broken, &address, &length), 0);
+}
+
 TEST(Handle, WaitsForTheServersFirstStatus)
 {
     PrintServer server;

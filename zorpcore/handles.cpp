@@ -101,12 +101,12 @@ void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
     const auto connection = connection_of(handle);
     if (!connection) return;
     std::shared_ptr<EventChannel> events;
-    std::shared_ptr<EventChannel> orphaned;
+    Binding orphaned;
     {
         const std::lock_guard lock(all().lock);
         Binding &binding = all().by_handle[handle];
         // A record whose connection broke was used again without a disconnect: what it had is nobody's any more.
-        if (binding.connection) orphaned = std::exchange(binding, {}).events;
+        if (binding.connection) orphaned = std::exchange(binding, {});
         if (!binding.events) binding.events = std::make_shared<EventChannel>();
         binding.connection = connection->number();
         binding.record = record;
@@ -116,7 +116,8 @@ void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
         }
         events = binding.events;
     }
-    if (orphaned) orphaned->end();
+    if (orphaned.events) orphaned.events->end();
+    Connection::close(orphaned.connection);
     events->adopt(connection->number());
 }
 
