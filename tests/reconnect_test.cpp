@@ -148,9 +148,12 @@ TEST_F(Reconnections, EndWithTheirReason)
         settings.tries = ending.tries;
         Kept kept(settings);
         EXPECT_TRUE(kept.comes());
+        TessaryServerHandle *const handle = kept.handle();
         ending.end(own, kept);
         EXPECT_EQ(kept.end(), ending.result) << ending.what;
         EXPECT_EQ(kept.handle(), nullptr) << ending.what;
+        EXPECT_EQ(INIT_serverIsReady(handle, nullptr), TESSARY_RESULT_INVALID_HANDLE); // for threads that don't know yet
+        EXPECT_EQ(INIT_disconnect(handle, nullptr), TESSARY_RESULT_INVALID_HANDLE);
     };
     std::vector<std::future<void>> runs;
     for (const Case &ending : cases) runs.push_back(std::async(std::launch::async, run, std::cref(ending)));
