@@ -29,7 +29,7 @@ static TessaryResult wait_for(const char *what, TessaryResult started, TessaryNB
 static void show_folder(TessarySessionHandle *files, char *folder)
 {
     TessaryDirList *list = NULL;
-    if (FT_dirList(files, folder, &list, NULL) != TESSARY_RESULT_OK) return;
+    if (FT_dirList(files, folder, &list, NULL) != TESSARY_RESULT_OK || !list) return;
     for (int32 i = 0; i < list->num_elements; ++i) printf("  %s, %ld bytes\n", list->elements[i], (long)list->fsize[i]);
     FT_freeDirList(files->server_handle, list, NULL);
 }

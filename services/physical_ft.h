@@ -24,9 +24,9 @@ ZORP_PHYSICAL ZORP_PUSH TessaryResult trpc_physical_FT_pushBuffer64(TessarySessi
                                                                     ZORP_ARRAY(char, buf, length), int64 offset, int32 length,
                                                                     ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_FT_read(TessarySessionHandle *handle, char *remoteFileName,
-                                                  ZORP_OUT ZORP_ARRAY(char, buf, length), int32 offset, ZORP_INOUT int32 *length,
-                                                  ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ROOM TessaryResult trpc_physical_FT_read(TessarySessionHandle *handle, char *remoteFileName,
+                                                            ZORP_OUT ZORP_ARRAY(char, buf, length), int32 offset,
+                                                            ZORP_INOUT int32 *length, ZORP_TICKET);
 
 /* A second request would send the file again, behind the pieces of the first. */
 ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_FT_streamFile(TessarySessionHandle *handle, char *remoteFileName,

@@ -148,6 +148,22 @@ TEST_F(Connection, BringsEachOfManyThreadsItsOwnReply)
     EXPECT_EQ(slow.get(), 7);
 }
 
+TEST(BusyConnection, ForgetsNoCaller)
+{
+    PrintServer server{{.sign_of_life = 1h, .log = false}}; // a sign of life would wake the forgotten, too
+    server.teach("echo", [](const Received &call) { return Answer::with(call.arguments); });
+    const int32 uid = connection_to(server.port());
+    std::vector<std::future<int>> threads;
+    for (int thread = 0; thread < 32; ++thread)
+        threads.push_back(std::async(std::launch::async, [&] {
+            int answered = 0;
+            while (answered < 2000 && call(uid, "echo", {}, {.total = 5}).code == 0) ++answered;
+            return answered;
+        }));
+    for (auto &thread : threads) EXPECT_EQ(thread.get(), 2000);
+    tessary_trpc_io_disconnect(uid);
+}
+
 TEST_F(Connection, TellsWhatBecameOfACall)
 {
     const Bytes overlong{9, 0, 0, 0, 0, 0};

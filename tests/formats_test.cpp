@@ -204,7 +204,7 @@ TEST_F(Formats, ACallersArrayGetsNoMoreThanItHolds)
     EXPECT_EQ(read(6, 2, "xy"), 2);
     EXPECT_STREQ(buffer, "xyc---");
     EXPECT_EQ(read(-1, 2, "zz"), 0);
-    EXPECT_EQ(read(6, -4, ""), -4);
+    EXPECT_EQ(read(6, -4, ""), 0);
     EXPECT_EQ(result, 0);
     EXPECT_EQ(read(6, 6, "short"), 6);
     EXPECT_EQ(result, TESSARY_RESULT_PROTOCOL_ERROR);

@@ -6,6 +6,7 @@
 
 #include <netinet/in.h>
 #include <poll.h>
+#include <sched.h>
 
 #include "caretaker.h"
 #include "events.h"
@@ -25,7 +26,8 @@ constexpr Refusal no_connection{ZORPCORE_NO_CONNECTION};
 
 constexpr std::size_t small_message = 16 << 10; // worth a copy to spare a system call
 constexpr std::size_t much_left = 256 << 10;    // small messages wait, too, when so much is left to the writing thread
-constexpr int rounds = 4;                       // of others' messages that a caller writes before it looks after its own
+constexpr std::size_t many_callers = 8;
+constexpr int rounds = 16; // of others' messages that a caller writes before it looks after its own
 
 // Never destroyed: threads may still call while the process exits.
 struct Register {
@@ -89,11 +91,6 @@ HeapBlock sound_body(Frame &reply)
     return nothing;
 }
 
-void wake(std::span<const Doorbell::Word *const> sleepers)
-{
-    for (const Doorbell::Word *const sleeper : sleepers) Doorbell::wake(sleeper);
-}
-
 std::shared_ptr<Connection::Peer> describe_peer(int socket, const CipherPair &ciphers)
 {
     const auto peer = std::make_shared<Connection::Peer>();
@@ -124,18 +121,8 @@ std::int32_t Patience::over(Clock::time_point heard) const
 }
 
 // A call that waits for its reply.
-//
-// Waking a thread takes longer than most of a call. So whoever has news for many callers wakes two of them, and each of these
-// wakes two others.
 struct Connection::Caller {
     enum News : std::uint32_t { answered = 1, to_read = 2, cancelled = 4 };
-
-    Caller() = default;
-    ~Caller() { wake_others(); }
-    Caller(const Caller &) = delete;
-    Caller &operator=(const Caller &) = delete;
-
-    void wake_others() { wake(std::exchange(others, {})); }
 
     std::uint32_t number = 0;
     Doorbell bell;
@@ -143,27 +130,6 @@ struct Connection::Caller {
     bool reads = false;
     std::int32_t code = 0;
     HeapBlock reply;
-
-    std::uint32_t news = 0;
-    Sleepers others{};
-};
-
-// Holds the lock. When it gives it back, those who were told something wake up.
-class Connection::Visit {
-public:
-    explicit Visit(Connection &connection) : connection_(connection), lock_(connection.enter()) {}
-    ~Visit()
-    {
-        const Sleepers first = connection_.ring_bells();
-        lock_.unlock();
-        wake(first);
-    }
-    Visit(const Visit &) = delete;
-    Visit &operator=(const Visit &) = delete;
-
-private:
-    Connection &connection_;
-    Lock lock_;
 };
 
 // A frame on its way out. The body stays where it is.
@@ -203,7 +169,7 @@ std::shared_ptr<Connection> Connection::open(const std::string &host, std::int32
         all().connections.emplace(connection->number_, connection);
     }
     try {
-        connection->receive(nullptr, false); // what came with the welcome
+        connection->receive(); // what came with the welcome
         Caretaker::get().adopt(connection->number_, connection->stream_.socket());
     } catch (...) {
         close(connection->number_);
@@ -278,12 +244,14 @@ void Connection::close(std::int32_t number)
     connection->lose("it was closed");
 }
 
-// Whoever holds the lock gives it back at once. Sleeping for it would cost more than the call.
+// Whoever holds the lock gives it back at once. To sleep for it would cost more than the call.
 Connection::Lock Connection::enter() const
 {
     Lock lock(lock_, std::defer_lock);
-    for (int attempt = 0; attempt < 100; ++attempt)
+    for (int attempt = 0; attempt < 20; ++attempt) {
         if (lock.try_lock()) return lock;
+        sched_yield();
+    }
     lock.lock();
     return lock;
 }
@@ -303,7 +271,6 @@ void Connection::lose(const char *reason)
             if (!caller) continue;
             caller->code = ZORPCORE_CONNECTION_LOST;
             caller->bell.ring(Caller::answered);
-            Doorbell::wake(caller->bell.word());
         }
         callers_.clear();
         turn_to_write_.notify_all();
@@ -332,7 +299,6 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
         caller.number = ++last_call_;
     } while (caller.number == 0 || !callers_.try_emplace(caller.number, &caller).second);
     message.set_call(caller.number);
-    told_.reserve(callers_.size());
 
     std::int32_t code = send(lock, message, patience, true);
     if (code == 0)
@@ -365,17 +331,14 @@ std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patien
     bool soon = true;                        // the reply is likely to come
     std::uint32_t news = caller.bell.take(); // and may have been faster
     for (;;) {
-        if (news & Caller::to_read) {
-            caller.reads = true;
-            caller.wake_others();
-        }
+        if (news & Caller::to_read) caller.reads = true;
         if (news & Caller::answered || (code = patience.over(heard_))) break;
-        if (caller.reads && (soon || stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_))) soon = receive(&caller, soon);
+        if (caller.reads && (soon || stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_))) soon = receive(soon);
         news = caller.reads ? caller.bell.take() : caller.bell.wait(patience.end(heard_));
     }
     if (code == 0 && !caller.reads) return caller.code;
 
-    const Visit visit(*this);
+    lock = enter();
     news |= caller.bell.take(); // nothing more can come from now on
     const bool answered = news & Caller::answered;
     if (!answered) callers_[caller.number] = nullptr;
@@ -387,10 +350,7 @@ std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patien
 void Connection::cancel(Caller *caller)
 {
     const std::lock_guard lock(lock_);
-    if (caller) {
-        caller->bell.ring(Caller::cancelled);
-        Doorbell::wake(caller->bell.word());
-    }
+    if (caller) caller->bell.ring(Caller::cancelled);
     turn_to_write_.notify_all();
     reader_alarm_.ring();
     writer_alarm_.ring();
@@ -424,6 +384,11 @@ std::int32_t Connection::send(Lock &lock, Message &message, const Patience &pati
 // Writes what is left from earlier and then the message. What is begun and not done when patience ends is left in its turn.
 std::int32_t Connection::flush(Lock &lock, Message *message, const Patience &patience)
 {
+    if (callers_.size() > many_callers) { // some of them are about to send, too
+        lock.unlock();
+        sched_yield();
+        lock = enter();
+    }
     along_.clear();
     along_.swap(out_);
     lock.unlock();
@@ -480,38 +445,14 @@ void Connection::pass_on_reading()
 {
     const auto next = std::ranges::find_if(callers_, [](const auto &entry) { return entry.second && entry.second->waits; });
     reading_ = next != callers_.end();
-    if (reading_) {
-        tell(*next->second, Caller::to_read);
-        std::swap(told_.front(), told_.back()); // it has the most urgent work
-    } else if (std::exchange(caretaker_waits_, false)) {
+    if (reading_)
+        next->second->bell.ring(Caller::to_read);
+    else if (std::exchange(caretaker_waits_, false))
         watch();
-    }
-}
-
-void Connection::tell(Caller &caller, std::uint32_t news)
-{
-    caller.news = news;
-    told_.push_back(&caller);
-}
-
-// Gives everyone their news, and the first two to wake.
-Connection::Sleepers Connection::ring_bells()
-{
-    const auto two_from = [this](std::size_t i) {
-        return Sleepers{i < told_.size() ? told_[i]->bell.word() : nullptr,
-                        i + 1 < told_.size() ? told_[i + 1]->bell.word() : nullptr};
-    };
-    const Sleepers first = two_from(0);
-    for (std::size_t i = 0; i < told_.size(); ++i) {
-        told_[i]->others = two_from(2 * i + 2);
-        told_[i]->bell.ring(told_[i]->news); // after this the caller may be gone
-    }
-    told_.clear();
-    return first;
 }
 
 // False when nothing came.
-bool Connection::receive(Caller *reader, bool wait_a_moment)
+bool Connection::receive(bool wait_a_moment)
 {
     try {
         do {
@@ -521,7 +462,7 @@ bool Connection::receive(Caller *reader, bool wait_a_moment)
                 return false;
             }
             frames_.arrived(*size);
-            take_frames(reader);
+            take_frames();
             if (*size == 0) return false;
         } while (stream_.holds_more());
     } catch (const std::exception &fault) {
@@ -530,13 +471,13 @@ bool Connection::receive(Caller *reader, bool wait_a_moment)
     return true;
 }
 
-void Connection::take_frames(Caller *reader)
+void Connection::take_frames()
 {
     heard_ = Clock::now();
-    const Visit visit(*this);
+    const Lock lock = enter();
     while (auto frame = frames_.next()) {
         switch (frame->kind) {
-        case Kind::reply: take_reply(*frame, reader); break;
+        case Kind::reply: take_reply(*frame); break;
         case Kind::alive: break;
         case Kind::event: take_event(*frame); break;
         case Kind::status:
@@ -549,7 +490,7 @@ void Connection::take_frames(Caller *reader)
     }
 }
 
-void Connection::take_reply(Frame &frame, Caller *reader)
+void Connection::take_reply(Frame &frame)
 {
     const auto found = callers_.find(frame.call);
     if (found == callers_.end()) throw BadFrame("a reply to no call");
@@ -558,10 +499,7 @@ void Connection::take_reply(Frame &frame, Caller *reader)
     if (!caller) return;
     caller->code = frame.code;
     if (frame.code >= 0) caller->reply = sound_body(frame);
-    if (caller == reader)
-        caller->bell.ring(Caller::answered);
-    else
-        tell(*caller, Caller::answered);
+    caller->bell.ring(Caller::answered);
 }
 
 // --- Events and status
@@ -636,9 +574,9 @@ bool Connection::tend()
     }
     if (std::exchange(reading_, true)) return false;
     lock.unlock();
-    receive(nullptr, false);
+    receive();
 
-    const Visit visit(*this);
+    lock = enter();
     pass_on_reading();
     if (reading_) return false;
     if (!lost_) watch();

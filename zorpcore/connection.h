@@ -6,7 +6,6 @@
 // reads.
 #pragma once
 
-#include <array>
 #include <condition_variable>
 #include <mutex>
 #include <unordered_map>
@@ -14,7 +13,6 @@
 #include <sys/socket.h>
 
 #include "cipher_state.h"
-#include "doorbell.h"
 #include "frames.h"
 #include "stream.h"
 #include "tickets.h"
@@ -81,8 +79,6 @@ private:
     using Lock = std::unique_lock<std::mutex>;
     struct Caller;
     struct Message;
-    class Visit;
-    using Sleepers = std::array<const Doorbell::Word *, 2>;
 
     Frame shake_hands(const protocol::Hello &hello, Clock::time_point until);
 
@@ -96,17 +92,15 @@ private:
     // With the lock held.
     void stop_writing();
     bool behind() const;
-    void take_reply(Frame &frame, Caller *reader);
+    void take_reply(Frame &frame);
     void take_event(Frame &frame);
     void pass_on_reading();
-    void tell(Caller &caller, std::uint32_t news);
-    Sleepers ring_bells();
     void watch();
 
     // Without it.
     std::int32_t write(std::span<View> parts, const Patience &patience);
-    bool receive(Caller *reader, bool wait_a_moment);
-    void take_frames(Caller *reader);
+    bool receive(bool wait_a_moment = false);
+    void take_frames();
     void cancel(Caller *caller);
     void lose(const char *reason);
 
@@ -130,7 +124,6 @@ private:
     bool lost_ = false;
     std::uint32_t last_call_ = 0;
     std::unordered_map<std::uint32_t, Caller *> callers_; // NULL: gave up, and its reply will be dropped
-    std::vector<Caller *> told_;                          // those who have news when the lock is given back
     bool reading_ = false;
     bool caretaker_waits_ = false; // until no call is reading
     bool writing_ = false;

@@ -336,13 +336,14 @@ private:
         return nullptr;
     }
 
-    // A caller's array has room for as many elements as its count says on entry.
+    // A caller's array has room for as many elements as its count says on entry. Then the count tells how many are in it,
+    // so it can't be negative.
     void limit(Output &array)
     {
         const bool room = array.count && array.target && at<void *>(static_cast<char *>(array.target));
         array.length = std::min(array.length, static_cast<std::uint32_t>(room ? std::max(*array.count, 0) : 0));
         if (Output *const count = count_of(array))
-            put(count->value.data(), std::min(at<int32>(count->value.data()), static_cast<int32>(array.length)));
+            put(count->value.data(), std::clamp(at<int32>(count->value.data()), 0, static_cast<int32>(array.length)));
     }
 
     void deliver(const Output &output) const

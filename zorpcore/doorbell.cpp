@@ -1,6 +1,7 @@
 #include "doorbell.h"
 
 #include <linux/futex.h>
+#include <sched.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -10,7 +11,12 @@ static_assert(sizeof(Doorbell::Word) == sizeof(std::uint32_t) && Doorbell::Word:
 
 std::uint32_t Doorbell::wait(Clock::time_point until)
 {
-    constexpr std::uint32_t asleep = 1u << 31;
+    // What is awaited is mostly near, and nearer than a thread can be put to sleep and woken.
+    for (int turn = 0; turn < 40; ++turn) {
+        if (word_.load(std::memory_order_relaxed)) return take();
+        sched_yield();
+    }
+
     using namespace std::chrono;
     const auto time = until.time_since_epoch();
     const timespec end{.tv_sec = duration_cast<seconds>(time).count(), .tv_nsec = (time % seconds(1)).count()};
@@ -20,10 +26,12 @@ std::uint32_t Doorbell::wait(Clock::time_point until)
     return take() & ~asleep;
 }
 
-// The word may be gone by now. Then nobody sleeps there, or somebody who looks again.
-void Doorbell::wake(const Word *word)
+void Doorbell::ring(std::uint32_t bits)
 {
-    if (word) syscall(SYS_futex, word, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
+    Word *const word = &word_;
+    // Where it is gone by now nobody sleeps, or somebody who looks again.
+    if (word->fetch_or(bits, std::memory_order_release) & asleep)
+        syscall(SYS_futex, word, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
 }
 
 } // namespace zorpcore

@@ -16,13 +16,11 @@ public:
     std::uint32_t take() { return word_.exchange(0, std::memory_order_acquire); }
     std::uint32_t wait(Clock::time_point until); // sleeps until there are any, or until then
 
-    // Gives bits below 1 << 31 to the thread. If it sleeps, it has to be woken, too, by the word: the thread and its doorbell
-    // may be gone by then.
-    void ring(std::uint32_t bits) { word_.fetch_or(bits, std::memory_order_release); }
-    const Word *word() const { return &word_; }
-    static void wake(const Word *word);
+    void ring(std::uint32_t bits); // gives the thread bits below 1 << 31. After that it and its doorbell may be gone
 
 private:
+    static constexpr std::uint32_t asleep = 1u << 31;
+
     Word word_ = 0;
 };
 

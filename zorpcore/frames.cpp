@@ -64,8 +64,8 @@ bool FrameReader::begin_frame()
 
 void FrameReader::make_space(std::size_t wanted)
 {
-    // Up to the buffer's size a body gets its space at once.
-    space_ = std::min(frame_->size, std::max(wanted, buffer_.size()));
+    constexpr std::size_t at_once = 1 << 20; // costs nothing until it is filled
+    space_ = std::min(frame_->size, std::max(wanted, at_once));
     void *const block = tessary_core_realloc(frame_->body.get(), static_cast<int32>(space_ + 1));
     if (!block) throw std::bad_alloc();
     static_cast<void>(frame_->body.release());

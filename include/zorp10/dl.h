@@ -150,7 +150,7 @@ ZORP_REMOTE TessaryResult DL_checkJobNumber(
     ZORP_TICKET);
 
 /* *length is the room in buf, then the number of bytes read. */
-ZORP_REMOTE TessaryResult DL_readResult(
+ZORP_REMOTE ZORP_ROOM TessaryResult DL_readResult(
     TessarySessionHandle *handle,
     ZORP_OUT ZORP_ARRAY(char, buf, length),
     ZORP_INOUT int32 *length,
@@ -158,7 +158,7 @@ ZORP_REMOTE TessaryResult DL_readResult(
     ZORP_TICKET);
 
 /* *eoj tells whether the job has ended. */
-ZORP_REMOTE TessaryResult DL_readResultBuffer(
+ZORP_REMOTE ZORP_ROOM TessaryResult DL_readResultBuffer(
     TessarySessionHandle *handle,
     ZORP_OUT ZORP_ARRAY(char, buf, length),
     ZORP_INOUT int32 *length,

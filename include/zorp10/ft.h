@@ -119,7 +119,7 @@ ZORP_CLIENT TessaryResult FT_read(
     ZORP_INOUT int32 *length,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult FT_read64(
+ZORP_REMOTE ZORP_ROOM TessaryResult FT_read64(
     TessarySessionHandle *handle,
     char *remoteFileName,
     ZORP_OUT ZORP_ARRAY(char, buf, length),
