@@ -80,7 +80,6 @@ void release_tshx(tshx *record)
     for (char *const text : {record->protocol, record->application_name, record->application_key, record->client_key,
                              record->client_version, record->dump_file})
         tessary_core_free(text);
-    tessary_core_free(record->reconnect_ticket);
     osa_mutex_destroy(record->fbsignal);
     tessary_core_free(record);
 }

@@ -143,8 +143,10 @@ TessaryResult end_kept_connection(TessaryServerHandle *handle, TessaryNBTicket *
     close(handle, record);
     write(connect->server_handle, nullptr);
     const auto release = [](void *left) {
-        clear(static_cast<TessaryServerHandle *>(left));
-        tessary_core_free(left);
+        auto *const handle = static_cast<TessaryServerHandle *>(left);
+        take_connect_ticket(tessary_get_tshx(handle)); // a callback's disconnect may have put it back
+        clear(handle);
+        tessary_core_free(handle);
     };
     nb_leave(connect, release, handle);
     return TESSARY_RESULT_OK;
