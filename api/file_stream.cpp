@@ -28,6 +28,7 @@ using Bytes = std::vector<char>; // of one piece; an empty one ends the file
 struct FileStream {
     std::FILE *const file;
     TessarySessionHandle *const session;
+    const int32 connection; // over which it comes
     TessaryNBTicket call = unused_ticket;
 
     std::mutex lock{}; // for everything below
@@ -46,19 +47,22 @@ struct FileStream {
     }
 };
 
+bool is_connected(const FileStream &stream)
+{
+    TessaryServerHandle *const handle = stream.session->server_handle;
+    return read(handle->uid) == stream.connection && tessary_check_for_existing_server_handle(handle);
+}
+
 // TESSARY_RESULT_OK: there is one.
 TessaryResult wait_for_piece(FileStream &stream, std::unique_lock<std::mutex> &held)
 {
-    TessaryServerHandle *const handle = stream.session->server_handle;
     const auto woken = [&] { return stream.stopped || stream.lost || !stream.pieces.empty(); };
     stream.changed.wait(held, [&] { return woken() || stream.answered; });
 
-    const int32 connection = read(handle->uid);
-    const auto connected = [&] { return state_of(handle) == TESSARY_RESULT_OK && read(handle->uid) == connection; };
-    const int32 limit = read(handle->timeout_seconds);
+    const int32 limit = read(stream.session->server_handle->timeout_seconds);
     for (int32 left = limit < 1 ? usual_seconds : limit; !woken(); --left) {
         if (left == 0) return TESSARY_RESULT_TIMEOUT;
-        if (!stream.changed.wait_for(held, std::chrono::seconds(1), woken) && !connected())
+        if (!stream.changed.wait_for(held, std::chrono::seconds(1), woken) && !is_connected(stream))
             return TESSARY_RESULT_CONNECTION_FAILED;
     }
     if (stream.stopped) return TESSARY_RESULT_CANCELED;
@@ -131,7 +135,7 @@ TessaryResult trpc_blocking_FT_streamFile(TessarySessionHandle *handle, char *re
 {
     LocalFile file = open_local(localFileName, "we");
     if (!file) return TESSARY_RESULT_BAD_PATH;
-    FileStream stream{.file = file.get(), .session = handle};
+    FileStream stream{.file = file.get(), .session = handle, .connection = read(handle->server_handle->uid)};
     TessaryNBTicket writer = unused_ticket;
     if (NB_spawn(ft_stream_writer, &stream, &writer) != TESSARY_RESULT_OK) return TESSARY_RESULT_GENERAL_FAILURE;
 

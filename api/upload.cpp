@@ -6,6 +6,13 @@ using namespace zorp10;
 
 namespace {
 
+// What a server says of a whole file. Older ones lack such calls, which is no failure.
+TessaryResult verdict(TessaryResult answer)
+{
+    const bool lacks_it = answer == TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE || answer == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
+    return lacks_it ? TESSARY_RESULT_OK : answer;
+}
+
 // Sends the pieces of one file in the best way that the server has.
 class Sender {
 public:
@@ -18,6 +25,7 @@ public:
     {
         FT_delete(session_, file_, nullptr);
         if (push_) adapt_pushes();
+        if (push_) connection_ = read(session_->server_handle->uid);
     }
 
     TessaryResult send(char *piece, int64 offset, int32 size)
@@ -35,8 +43,12 @@ public:
         return trpc_physical_FT_write(session_, file_, piece, at, size, nullptr);
     }
 
-    // An empty push ends a pushed file.
-    void end_pushes() { trpc_physical_FT_pushBuffer(session_, file_, nullptr, 0, 0, nullptr); }
+    // An empty push ends a pushed file. What went out over an earlier connection may be lost.
+    TessaryResult end_pushes()
+    {
+        const TessaryResult ended = verdict(pushed(trpc_physical_FT_pushBuffer(session_, file_, nullptr, 0, 0, nullptr)));
+        return read(session_->server_handle->uid) == connection_ ? ended : TESSARY_RESULT_CONNECTION_FAILED;
+    }
 
 private:
     // They came with version 1.8 of the server's interface, and their offsets grew with 1.10.
@@ -54,6 +66,7 @@ private:
     TessarySessionHandle *session_;
     char *file_;
     bool push_;
+    int32 connection_ = 0; // that the pushes go over
     bool wide_ = true;
 };
 
@@ -91,8 +104,7 @@ TessaryResult send_file(Sender &sender, const char *path, TessaryNBTicket *ticke
         const TessaryResult taken = sender.send(buffer.get(), sent, size);
         return {taken, taken == TESSARY_RESULT_OK ? size : 0};
     });
-    if (sender.pushes() && result == TESSARY_RESULT_OK) sender.end_pushes();
-    return result;
+    return sender.pushes() && result == TESSARY_RESULT_OK ? sender.end_pushes() : result;
 }
 
 TessaryResult upload(bool push, TessarySessionHandle *session, const char *local_file, char *remote_file, TessaryNBTicket *ticket)
@@ -101,10 +113,9 @@ TessaryResult upload(bool push, TessarySessionHandle *session, const char *local
     const TessaryResult result = send_file(sender, local_file, ticket);
     if (sender.pushes()) return result;
 
-    // A server may take a piece and lose it. Older ones can't tell.
-    const TessaryResult kept = trpc_blocking_FT_checkError(session, nullptr);
-    const bool tells = kept != TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE && kept != TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
-    return result == TESSARY_RESULT_OK && tells ? kept : result;
+    // A server may take a piece and lose it.
+    const TessaryResult kept = verdict(trpc_blocking_FT_checkError(session, nullptr));
+    return result == TESSARY_RESULT_OK ? kept : result;
 }
 
 } // namespace

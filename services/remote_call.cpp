@@ -56,13 +56,14 @@ Slot remote_call(const Operation &operation, const Slot *arguments)
     outputs_arrived = false;
     TessaryServerHandle *const handle = connection_of(operation, arguments);
     if (!handle) return Slot(TESSARY_RESULT_INVALID_HANDLE);
-    const int32 uid = read(handle->uid);
-    const Wire wire{uid, read(handle->trpc_version), read(handle->encrypted), tessary_get_fish_state_out(uid),
-                    tessary_get_fish_state_in(uid)};
     const int32 gate = pass_gate(operation, handle);
     if (gate == 0) return Slot(TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE);
     if (served_in_process(operation, arguments, handle)) return run_in_process(operation, arguments);
 
+    // The cipher states go when this thread asks the core for the next connection's, as the gate may do.
+    const int32 uid = read(handle->uid);
+    const Wire wire{uid, read(handle->trpc_version), read(handle->encrypted), tessary_get_fish_state_out(uid),
+                    tessary_get_fish_state_in(uid)};
     CoreBlock reply;
     const int32 code = send(operation, arguments, handle, wire, gate == 1, reply);
     if (code < 0) return Slot(tessary_client_trpc_map_return_codes(code, handle, operation.name));

@@ -2,12 +2,14 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstdlib>
+#include <filesystem>
 #include <future>
 #include <numeric>
 #include <thread>
 
 #include <gmock/gmock.h>
 
+#include "certificate.h"
 #include "cipher.h"
 #include "printserver.h"
 #include "sockets.h"
@@ -196,6 +198,21 @@ TEST_F(Connection, TellsWhatBecameOfACall)
     EXPECT_EQ(call(uid + 1000, "echo").code, ZORPCORE_NO_CONNECTION);
 }
 
+TEST_F(Connection, HearsNothingFromASilentServerWhileOthersGiveUp)
+{
+    server.bend("echo", {.silent = true});
+    auto waiting = std::async(std::launch::async, [&] { return call(uid, "echo", {}, {.idle = 1}).code; });
+    int others = 0;
+    while (waiting.wait_for(200ms) != std::future_status::ready && others < 20) {
+        Background other([&](TessaryNBTicket *ticket) { return call(uid, "echo", {}, {.ticket = ticket}).code; });
+        ASSERT_TRUE(server.wait_for("echo", ++others + 1));
+        nb_cancel(&other.ticket);
+        EXPECT_EQ(other.code(), ZORPCORE_CANCELLED);
+    }
+    EXPECT_LT(others, 15);
+    EXPECT_EQ(waiting.get(), ZORPCORE_NO_REPLY);
+}
+
 TEST_F(Connection, CancelsACallWhereverItWaits)
 {
     server.bend("held", {.hold = true});
@@ -298,6 +315,27 @@ TEST(ConnectionSetUp, TrustsOnlyTheServerThatItAskedFor)
     unsetenv("SSL_CERT_FILE");
 }
 
+TEST(ConnectionSetUp, EndsInTimeInTheMiddleOfARecord)
+{
+    const printserver::Certificate certificate;
+    setenv("SSL_CERT_FILE", certificate.authority_file().c_str(), 1);
+    printserver::Listener listener(0);
+    std::optional<printserver::Stream> client;
+    listener.start([&](printserver::Socket socket) {
+        const int number = socket.number();
+        client.emplace(std::move(socket), certificate.context());
+        const char record[] = {23, 3, 3, 0, 64, 1, 2, 3}; // 64 bytes should follow its head
+        EXPECT_TRUE(client->open());
+        EXPECT_EQ(send(number, record, sizeof record, 0), ssize_t{sizeof record});
+    });
+    auto connecting = std::async(std::launch::async, [&] { return connection_to(listener.port(), 0, 1, true); });
+    EXPECT_EQ(connecting.wait_for(5s), std::future_status::ready);
+    listener.stop();
+    client.reset();
+    EXPECT_EQ(connecting.get(), ZORPCORE_NO_CONNECTION);
+    unsetenv("SSL_CERT_FILE");
+}
+
 // --- A server that doesn't keep to the protocol
 
 // Every byte of it is the test's.
@@ -319,26 +357,35 @@ public:
         listener_.stop();
     }
 
-    // The payload of the next frame, whatever its number.
-    Bytes hear(Kind kind)
+    // The next frame, whatever its number: the length of its payload, or that too.
+    std::uint32_t hear_beginning(Kind kind)
     {
         char head[protocol::Header::size];
         receive(head);
         const auto header = protocol::Header::read(head);
         EXPECT_EQ(header.kind, kind);
         call = header.call;
-        Bytes payload(header.length);
+        return header.length;
+    }
+    Bytes hear(Kind kind)
+    {
+        Bytes payload(hear_beginning(kind));
         receive(payload);
         return payload;
     }
     template <class Write>
-    void say(Kind kind, std::uint32_t call, Write write)
+    static Bytes frame(Kind kind, std::uint32_t call, Write write)
     {
         Bytes frame(protocol::Header::size);
         Writer to(frame);
         write(to);
         protocol::Header{static_cast<std::uint32_t>(frame.size() - protocol::Header::size), kind, call}.write(frame.data());
-        say(frame);
+        return frame;
+    }
+    template <class Write>
+    void say(Kind kind, std::uint32_t call, Write write)
+    {
+        say(frame(kind, call, write));
     }
     void say(View bytes) { stream_->send(bytes); }
 
@@ -414,6 +461,52 @@ TEST(SlowServer, StillGetsWhatWasGivenUpHalfway)
     EXPECT_EQ(heard(), "next");
     server.say(Kind::reply, server.call, [](Writer &to) { to.number(5); });
     EXPECT_EQ(waiting.get(), 5);
+}
+
+TEST(SlowServer, DelaysNobodyWhoHasAReply)
+{
+    Puppet server;
+    std::vector<std::future<Result>> waiting;
+    std::vector<std::uint32_t> numbers;
+    const auto start_call = [&](const std::vector<Value> &arguments) {
+        waiting.push_back(
+            std::async(std::launch::async, [&, arguments] { return call(server.uid, "x", arguments, {.total = 5}); }));
+    };
+    for (int i = 0; i < 5; ++i) {
+        start_call({});
+        server.hear(Kind::call);
+        numbers.push_back(server.call);
+    }
+    std::this_thread::sleep_for(50ms); // until they sleep
+    const std::string text(32 << 20, 'x');
+    start_call({Value::of(std::string_view(text))});
+    server.hear_beginning(Kind::call);
+
+    // All at once, and first to the one that is still sending.
+    Bytes replies;
+    for (std::size_t i = 5; i > 0; --i) {
+        const Bytes reply = Puppet::frame(Kind::reply, i == 5 ? server.call : numbers[i], [](Writer &to) { to.number(7); });
+        replies.insert(replies.end(), reply.begin(), reply.end());
+    }
+    server.say(replies);
+    for (std::size_t i = 1; i < 5; ++i) EXPECT_EQ(waiting[i].wait_for(2s), std::future_status::ready) << i;
+    tessary_trpc_io_disconnect(server.uid);
+}
+
+TEST(SlowServer, IsHeardThoughItTakesNothing)
+{
+    Puppet server;
+    auto reading = std::async(std::launch::async, [&] { return call(server.uid, "x").code; });
+    server.hear(Kind::call);
+    const std::string text(32 << 20, 'x');
+    EXPECT_EQ(call(server.uid, "pushed", {Value::of(std::string_view(text))}, {.total = 1, .one_way = true}).code,
+              ZORPCORE_NO_REPLY);
+    server.say(Kind::reply, server.call, [](Writer &to) { to.number(5); });
+    EXPECT_EQ(reading.get(), 5);
+    std::this_thread::sleep_for(50ms);
+    server.say(Kind::status, 0, [](Writer &to) { to.number(1); });
+    for (int i = 0; i < 200 && !check_monitor_host_status(server.uid); ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(check_monitor_host_status(server.uid), 1);
 }
 
 // --- Events
@@ -527,6 +620,14 @@ TEST_F(PushedEvents, StopWithTheLastInterest)
     EXPECT_THAT(events.wait_for(1), ElementsAre(1));
 }
 
+TEST_F(PushedEvents, AreAskedForAgainWhenTheServerDidNotHear)
+{
+    server.bend("trpc_set_interest", {.not_offered = true, .times = 1});
+    EXPECT_EQ(set(), ZORPCORE_UNKNOWN_CALL);
+    EXPECT_EQ(set(), 0);
+    EXPECT_TRUE(server.push(job_event, 0, 1, 0));
+}
+
 TEST_F(PushedEvents, GoOnWhenTheConnectionIsReplaced)
 {
     const int32 old = uid();
@@ -600,17 +701,22 @@ TEST(Handle, SignalsABreakOnce)
     osa_mutex_destroy(signal);
 }
 
-TEST(Handle, ClosesItsBrokenConnectionWhenItGetsAnother)
+TEST(Handle, LeavesNothingOfABrokenConnectionThatItReplaces)
 {
+    const auto descriptors = [] {
+        const std::filesystem::directory_iterator all("/proc/self/fd");
+        return std::distance(begin(all), end(all));
+    };
     PrintServer server;
     Client client(server);
-    const int32 broken = client.handle.uid;
-    server.cut_connections();
-    while (tessary_check_for_existing_server_handle(&client.handle)) std::this_thread::sleep_for(1ms);
-    client.connect(server);
-    sockaddr *address = nullptr;
-    socklen_t length = 0;
-    EXPECT_LT(tessary_get_connection_address(broken, &address, &length), 0);
+    const auto before = descriptors();
+    for (int i = 0; i < 10; ++i) {
+        server.cut_connections();
+        while (tessary_check_for_existing_server_handle(&client.handle)) std::this_thread::sleep_for(1ms);
+        client.connect(server);
+    }
+    for (int i = 0; i < 500 && descriptors() > before; ++i) std::this_thread::sleep_for(10ms); // the server's go later
+    EXPECT_LE(descriptors(), before);
 }
 
 TEST(Handle, WaitsForTheServersFirstStatus)
@@ -641,8 +747,10 @@ TEST(Handle, IsOutlivedByItsCopies)
         client.disconnect(0);
         client.connect(server);
         EXPECT_EQ(call(copy->uid, "trpc_ping").code, 0);
+        EXPECT_NE(tessary_check_for_existing_server_handle(copy), 0);
     }
     EXPECT_EQ(call(copy->uid, "trpc_ping").code, ZORPCORE_NO_CONNECTION);
+    EXPECT_EQ(tessary_check_for_existing_server_handle(copy), 0);
     tessary_freeTessaryServerHandle(copy);
 }
 

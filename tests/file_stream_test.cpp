@@ -68,6 +68,29 @@ TEST_F(FileStream, TakesItsOwnPiecesBeforeAndAfterTheAnswer)
     EXPECT_EQ(contents(local), "123451234567");
 }
 
+// Such as the rest of a read that failed.
+TEST_F(FileStream, TakesNothingThatCameBeforeIt)
+{
+    fill(on_server(remote), "the file");
+    std::mutex busy;
+    std::unique_lock held(busy);
+    const auto hold_up = [](zorpcore_event *, void *busy) { const std::lock_guard wait(*static_cast<std::mutex *>(busy)); };
+    con_add_callback(handle->uid, hold_up, &busy);
+    con_set_interest(handle, handle->uid, stream_data, 1, 0, 0);
+    send("taken");
+    send("waiting");
+    boolean there = 0; // a reply behind the pieces
+    FT_fileExists(&session, remote.data(), &there, nullptr);
+
+    WatchedTicket ticket;
+    ASSERT_EQ(stream(ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("FT_streamFile"));
+    held.unlock();
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_OK);
+    EXPECT_EQ(contents(local), "the file");
+    con_delete_callback(handle->uid, hold_up, &busy);
+}
+
 TEST_F(FileStream, EndsWithTheCallsFailure)
 {
     EXPECT_EQ(stream(), TESSARY_RESULT_FILE_NOT_FOUND);
@@ -90,9 +113,8 @@ TEST_F(FileStream, WaitsForAMissingPieceOnlyForAWhile)
     WatchedTicket ticket;
     ASSERT_EQ(stream(ticket), TESSARY_RESULT_OK);
     ASSERT_TRUE(server.wait_for("FT_streamFile", 2));
-    std::atomic_ref(connection.record().fubar) = 3333;
+    server.cut_connections();
     EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
-    connection.record().fubar = 0;
 }
 
 TEST_F(FileStream, ReportsWhatTheLocalFileCantTake)

@@ -187,6 +187,40 @@ TEST_F(Transfer, AsksWhetherTheServerKeptEverything)
     EXPECT_EQ(put(), TESSARY_RESULT_FILE_LOCKED);
 }
 
+// Nobody confirms them, but a connection that breaks behind the last one may have lost some.
+TEST_F(Transfer, FailsWhenItKnowsThatPushesMayBeLost)
+{
+    fill(local, data);
+    for (const bool replaced : {true, false}) {
+        WatchedTicket ticket;
+        start("FT_query_api_version", ticket, [&](TessaryNBTicket *ticket) { return push(ticket); });
+        std::function<void()> cut = [&] {
+            server.cut_connections();
+            while (tessary_check_for_existing_server_handle(handle)) std::this_thread::yield();
+            if (!replaced) return;
+            tessary_trpc_io_disconnect(handle->uid);
+            handle->uid = tessary_trpc_io_initialize("127.0.0.1", server.port(), &handle->trpc_version, 5, 0, 0);
+            tessary_init_packager(handle, &connection.record());
+        };
+        const auto behind_the_last = [](char *cut) { (*reinterpret_cast<std::function<void()> *>(cut))(); };
+        NB_registerProgressCallback(ticket, 99, 0, &cut, behind_the_last);
+        server.release("FT_query_api_version");
+        EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
+    }
+}
+
+// A read that brings no answer brings no bytes either.
+TEST_F(Transfer, TakesNothingFromAServerThatSaysNothing)
+{
+    fill(on_server(remote), data);
+    std::string full = "/dev/full"; // would end what never ends
+    server.bend("FT_read64", {.answer = Answer::only(0)});
+    EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    server.bend("FT_read64", {.not_offered = true});
+    server.bend("FT_read", {.answer = Answer::only(0)});
+    EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+}
+
 TEST_F(Transfer, ReportsWhatTheLocalFileCantTake)
 {
     fill(local, "yesterday's");

@@ -137,6 +137,26 @@ TEST(Attributes, CopiesShareNothing)
     EXPECT_EQ(made, nullptr);
 }
 
+TEST(Records, AreCopiedWithoutAConnection)
+{
+    TessaryDeviceEventID events[] = {TessaryDeviceEventID{7}, TessaryDeviceEventID{8}};
+    char name[] = "press";
+    TessaryDeviceInfo info{};
+    info.events = events;
+    info.num_events = 2;
+    info.device_name = name;
+    TessaryDeviceInfo *copy = nullptr;
+    ASSERT_EQ(DEV_duplicateTessaryDeviceInfo(&copy, &info), TESSARY_RESULT_OK);
+    name[0] = 'd';
+    events[0] = {};
+    EXPECT_STREQ(copy->device_name, "press");
+    EXPECT_EQ(copy->pretty_name, nullptr);
+    EXPECT_THAT(std::vector(copy->events, copy->events + copy->num_events),
+                ElementsAre(TessaryDeviceEventID{7}, TessaryDeviceEventID{8}));
+    EXPECT_EQ(DEV_freeTessaryDeviceInfo(copy), TESSARY_RESULT_OK);
+    EXPECT_EQ(DEV_freeTessaryDeviceInfo(nullptr), TESSARY_RESULT_OK);
+}
+
 class Times : public testing::Test {
 protected:
     Times()

@@ -376,7 +376,8 @@ std::int32_t Connection::send(Lock &lock, Message &message, const Patience &pati
 
     writing_ = true;
     const std::int32_t code = flush(lock, &message, patience);
-    for (int round = 0; round < rounds && code == 0 && !out_.empty(); ++round) flush(lock, nullptr, patience);
+    for (int round = 0; round < rounds && code == 0 && !out_.empty(); ++round)
+        flush(lock, nullptr, {.until = Clock::now()}); // its own reply may be there
     stop_writing();
     return code == ZORPCORE_CONNECTION_LOST && !message.begun ? ZORPCORE_NO_CONNECTION : code;
 }
@@ -461,6 +462,7 @@ bool Connection::receive(bool wait_a_moment)
                 lose("the server ended it");
                 return false;
             }
+            if (*size > 0) heard_ = Clock::now();
             frames_.arrived(*size);
             take_frames();
             if (*size == 0) return false;
@@ -473,7 +475,6 @@ bool Connection::receive(bool wait_a_moment)
 
 void Connection::take_frames()
 {
-    heard_ = Clock::now();
     const Lock lock = enter();
     while (auto frame = frames_.next()) {
         switch (frame->kind) {
@@ -561,7 +562,11 @@ std::int32_t Connection::status() const
 
 // --- For the caretaker
 
-void Connection::watch() { Caretaker::get().watch(number_, stream_.socket(), !reading_, behind()); }
+void Connection::watch()
+{
+    if (reading_) caretaker_waits_ = true;
+    Caretaker::get().watch(number_, stream_.socket(), !reading_, behind());
+}
 
 bool Connection::tend()
 {

@@ -57,7 +57,7 @@ void EventChannel::adopt(std::int32_t connection)
     }
     const std::lock_guard lock(interests_lock_);
     connection_ = connection;
-    for (const auto &[code, count] : interests_) tell_server(connection, code, true);
+    for (auto &[code, interest] : interests_) interest.known = tell_server(connection, code, true) >= 0;
 }
 
 void EventChannel::end()
@@ -77,14 +77,18 @@ void EventChannel::end()
 std::int32_t EventChannel::add_interest(std::int32_t code)
 {
     const std::lock_guard lock(interests_lock_);
-    return ++interests_[code] == 1 ? tell_server(connection_, code, true) : 0;
+    Interest &interest = interests_[code];
+    ++interest.count;
+    const std::int32_t result = interest.known ? 0 : tell_server(connection_, code, true);
+    interest.known = result >= 0;
+    return result;
 }
 
 std::int32_t EventChannel::drop_interest(std::int32_t code)
 {
     const std::lock_guard lock(interests_lock_);
     const auto interest = interests_.find(code);
-    if (interest == interests_.end() || --interest->second > 0) return 0;
+    if (interest == interests_.end() || --interest->second.count > 0) return 0;
     interests_.erase(interest);
     return tell_server(connection_, code, false);
 }
@@ -92,7 +96,9 @@ std::int32_t EventChannel::drop_interest(std::int32_t code)
 void EventChannel::add(Callback callback)
 {
     const std::lock_guard lock(lock_);
-    if (std::ranges::find(callbacks_, callback) == callbacks_.end()) callbacks_.push_back(callback);
+    if (std::ranges::find(callbacks_, callback) != callbacks_.end()) return;
+    callback.first = arrived_; // what still waits was for others
+    callbacks_.push_back(callback);
 }
 
 void EventChannel::remove(Callback callback)
@@ -108,6 +114,7 @@ void EventChannel::deliver(Pushed event)
     if (!channel) return; // nobody asked for it
     const std::lock_guard lock(channel->lock_);
     if (channel->ended_) return;
+    event.number = channel->arrived_++;
     channel->events_.push_back(std::move(event));
     channel->came_.notify_one();
     if (channel->thread_ != std::thread::id()) return;
@@ -129,7 +136,8 @@ void EventChannel::work()
         const std::vector<Callback> callbacks = callbacks_;
         for (const Callback &callback : callbacks) {
             // An earlier one may have removed it.
-            if (exiting || std::ranges::find(callbacks_, callback) == callbacks_.end()) continue;
+            const auto added = std::ranges::find(callbacks_, callback);
+            if (exiting || added == callbacks_.end() || pushed.number < added->first) continue;
             running_ = callback;
             lock.unlock();
             call_back(callback, pushed);

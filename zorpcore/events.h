@@ -21,11 +21,13 @@ public:
         protocol::Event event;
         HeapBlock body; // that the event's data lie in
         std::size_t size;
+        std::uint64_t number = 0; // in the order of their arrival
     };
     struct Callback {
         zorpcore_event_callback function;
         void *state;
-        bool operator==(const Callback &) const = default;
+        std::uint64_t first = 0; // event that it gets
+        bool operator==(const Callback &other) const { return function == other.function && state == other.state; }
     };
 
     // Any connection that the handle has had finds its channel.
@@ -48,13 +50,19 @@ private:
 
     std::atomic<std::int32_t> connection_ = 0;
 
+    struct Interest {
+        int count = 0;
+        bool known = false; // to the server
+    };
+
     // Held while the server is told, so that it hears of changes in their order.
     std::mutex interests_lock_;
-    std::map<std::int32_t, int> interests_;
+    std::map<std::int32_t, Interest> interests_;
 
     std::mutex lock_; // for everything below
     std::vector<Callback> callbacks_;
     std::deque<Pushed> events_;
+    std::uint64_t arrived_ = 0;
     std::condition_variable came_;
     std::thread::id thread_; // none until the first event
     bool ended_ = false;

@@ -34,6 +34,14 @@ Bindings &all()
     return *all;
 }
 
+// The handle's own, or that of the one it is a copy of. NULL: neither.
+Binding *find_binding(const TessaryServerHandle *handle)
+{
+    for (auto &[original, binding] : all().by_handle)
+        if (original == handle || std::ranges::find(binding.copies, handle) != binding.copies.end()) return &binding;
+    return nullptr;
+}
+
 // Other threads use the handle's plain fields at the same time.
 template <class Field>
 Field read(Field &field)
@@ -101,12 +109,12 @@ void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
     const auto connection = connection_of(handle);
     if (!connection) return;
     std::shared_ptr<EventChannel> events;
-    Binding orphaned;
+    Binding abandoned;
     {
         const std::lock_guard lock(all().lock);
         Binding &binding = all().by_handle[handle];
         // A record whose connection broke was used again without a disconnect: what it had is nobody's any more.
-        if (binding.connection) orphaned = std::exchange(binding, {});
+        if (binding.connection) abandoned = std::exchange(binding, {});
         if (!binding.events) binding.events = std::make_shared<EventChannel>();
         binding.connection = connection->number();
         binding.record = record;
@@ -116,8 +124,8 @@ void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
         }
         events = binding.events;
     }
-    if (orphaned.events) orphaned.events->end();
-    Connection::close(orphaned.connection);
+    if (abandoned.events) abandoned.events->end();
+    if (abandoned.connection != connection->number()) Connection::close(abandoned.connection);
     events->adopt(connection->number());
 }
 
@@ -143,8 +151,7 @@ int32 tessary_check_for_existing_server_handle(TessaryServerHandle *handle)
     std::int32_t number = 0;
     {
         const std::lock_guard lock(all().lock);
-        const auto found = all().by_handle.find(handle);
-        if (found != all().by_handle.end()) number = found->second.connection;
+        if (const Binding *const binding = find_binding(handle)) number = binding->connection;
     }
     const auto connection = number ? Connection::find(number) : nullptr;
     return connection && !connection->lost();
@@ -212,8 +219,7 @@ int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, Te
     copy->encrypted = read(source->encrypted);
     copy->last_call = read(source->last_call);
     copy->self = copy;
-    for (auto &[handle, binding] : all().by_handle)
-        if (handle == source || std::ranges::find(binding.copies, source) != binding.copies.end()) binding.copies.push_back(copy);
+    if (Binding *const binding = find_binding(source)) binding->copies.push_back(copy);
     *destination = copy;
     return TESSARY_RESULT_OK;
 }

@@ -216,7 +216,10 @@ bool Stream::holds_more() const
 {
     if (!tls_) return false;
     const std::lock_guard lock(tls_->lock);
-    return SSL_has_pending(tls_->engine.get()) || BIO_ctrl_pending(SSL_get_rbio(tls_->engine.get())) > 0;
+    char first;
+    ERR_clear_error();
+    // The beginning of a record is nothing to read yet. The end is, and so is a failure.
+    return SSL_get_error(tls_->engine.get(), SSL_peek(tls_->engine.get(), &first, 1)) != SSL_ERROR_WANT_READ;
 }
 
 std::optional<std::size_t> Stream::write(std::span<const View> parts, bool wait_a_moment)

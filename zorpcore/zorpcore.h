@@ -224,7 +224,7 @@ int32 trpc_get_con_handle(int32 uid); /* the connection's event channel, 0 or mo
 int32 tessary_lookup_con_handle(TessaryServerHandle *handle);
 int32 con_set_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
 int32 con_unset_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
-/* The same callback with the same state is called once for each event, however often it was added. */
+/* The same callback with the same state is called once for each event that arrives from now on, however often it was added. */
 int32 con_add_callback(int32 uid, zorpcore_event_callback callback, void *state);
 /* When it returns, the callback neither runs nor will run with this state, unless the callback itself is calling. */
 int32 con_delete_callback(int32 uid, zorpcore_event_callback callback, void *state);

@@ -86,7 +86,8 @@ ZORP_CLIENT TessaryResult FT_getFileEx(
     boolean utf8_path,
     ZORP_TICKET);
 
-/* The server sends the file without being asked for each piece. */
+/* The server sends the file without being asked for each piece. A session carries one such file at a time. After a failure
+ * the server may still be sending: go on with another session. */
 ZORP_CLIENT TessaryResult FT_streamFile(
     TessarySessionHandle *handle,
     char *remoteFileName,
