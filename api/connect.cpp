@@ -132,9 +132,9 @@ TessaryServerHandle *new_handle(const ConnectSettings &settings)
 TessaryResult keep_connected(Connecting connecting)
 {
     ConnectTicket ticket(static_cast<TessaryNBTicket *>(tessary_core_malloc(sizeof(TessaryNBTicket))));
-    TessaryServerHandle *handle = ticket ? new_handle(connecting.settings) : nullptr;
+    TessaryServerHandle *const handle = ticket ? new_handle(connecting.settings) : nullptr;
     if (!handle) return TESSARY_RESULT_GENERAL_FAILURE;
-    *ticket = {connecting.ticket->ID, nullptr};
+    *ticket = {nb_ticket_id(connecting.ticket), nullptr};
     tshx *const record = tessary_get_tshx(handle);
     record->fbsignal = osa_mutex_create(1);
     osa_mutex_take(record->fbsignal);
@@ -143,17 +143,15 @@ TessaryResult keep_connected(Connecting connecting)
     connecting.handle = handle;
     connecting.record = record;
     record->reconnect_ticket = ticket.release();
-    write(*connecting.handle_out, handle);
+    std::atomic_ref(*connecting.handle_out) = handle; // threads may look for it already
     const TessaryResult ended = stay_connected(connecting);
 
-    const ConnectTicket unclaimed = take_connect_ticket(record); // a disconnect that waits for this call releases it otherwise
     DEBUG_TRACE("init_connect: auto_reconnect: FINAL: disconnecting (osh=%p, tshx=%p)...\n", static_cast<void *>(handle),
                 static_cast<void *>(record));
-    const TessaryResult closed = init_disconnect_ex(&handle, connecting.ticket);
+    const TessaryResult closed = end_kept_connection(handle, connecting.ticket);
     if (closed != TESSARY_RESULT_OK) return closed; // the application can still disconnect it
     DEBUG_TRACE("init_connect: auto_reconnect: FINAL: freeing server handle (%p)...\n", static_cast<void *>(handle));
     write(*connecting.handle_out, nullptr);
-    tessary_core_free(handle);
     return ended;
 }
 

@@ -72,13 +72,16 @@ private:
 // handle. TESSARY_RESULT_BUSY, with nothing changed: other calls run on the handle.
 TessaryResult init_disconnect_ex(TessaryServerHandle **place, TessaryNBTicket *ticket);
 
+// The same at the end of the connect call that keeps the connection. The handle and what is behind it go with that call's
+// ticket: the application hasn't asked for the end, and its threads may be about to use them.
+TessaryResult end_kept_connection(TessaryServerHandle *handle, TessaryNBTicket *connect);
+
 // Closes the connection and keeps the handle and its record for the next one. The record may be NULL. With killpack the
 // handle's events end too.
 void init_do_the_core_disconnect(TessaryServerHandle *handle, tshx *record, int32 killpack);
 
 // An automatic connection's record has a copy of its connect call's ticket. Whoever takes it off the record releases it: the
-// connect call when it ends by itself, or else a disconnect, which waits for that end. NULL: somebody has, or there is none.
+// connect call when it ends by itself, or else a disconnect, which waits for that end.
 using ConnectTicket = std::unique_ptr<TessaryNBTicket, CoreFree>;
-ConnectTicket take_connect_ticket(tshx *record);
 
 } // namespace zorp10

@@ -1,4 +1,6 @@
 // Closing connections. Everything that does so comes through here.
+#include <mutex>
+
 #include "api/connection.h"
 #include "api/connection_record.h"
 #include "api/credentials.h"
@@ -30,35 +32,55 @@ TessaryResult end_automatic_connection(TessaryServerHandle *handle, tshx *record
     return read(connect->server_handle) ? TESSARY_RESULT_BUSY : TESSARY_RESULT_OK;
 }
 
+int32 other_calls(TessaryServerHandle *handle, const TessaryNBTicket *ticket)
+{
+    return nb_server_handle_in_use(handle, ticket && nb_ticket_handle(ticket) == handle);
+}
+
+TessaryResult refuse(int32 others)
+{
+    DEBUG_TRACE("init_disconnect_ex: BUSY: %d other nbtickets are active...\n", others);
+    return TESSARY_RESULT_BUSY;
+}
+
+// An automatic connection that never came about has nothing to close.
+bool can_close(TessaryServerHandle *handle, tshx *record)
+{
+    return read(handle->uid) > 0 || (record && read(record->fubar) == not_ready);
+}
+
+void close(TessaryServerHandle *handle, tshx *record)
+{
+    DEBUG_TRACE("init_disconnect_ex: disconnecting trpc connection (uid %d, tshx %p)...\n", read(handle->uid),
+                static_cast<void *>(record));
+    init_do_the_core_disconnect(handle, record, 1);
+    set_credentials(handle, nullptr, nullptr);
+}
+
+void release_record(TessaryServerHandle *handle, tshx *record)
+{
+    if (!record) return;
+    DEBUG_TRACE("init_disconnect_ex: deallocating tshx %p (fbsignal %p)...\n", static_cast<void *>(record),
+                static_cast<void *>(record->fbsignal));
+    unlink_tshx(handle);
+    release_tshx(record);
+}
+
 void clear(TessaryServerHandle *handle)
 {
-    set_credentials(handle, nullptr, nullptr);
+    release_record(handle, tessary_get_tshx(handle));
     tessary_core_free(handle->hostname);
     *handle = {};
     handle->uid = -1027;
 }
 
-TessaryResult close(TessaryServerHandle *handle, tshx *record)
+ConnectTicket take_connect_ticket(tshx *record)
 {
-    if (record) unlink_tshx(handle);
-    const int32 uid = read(handle->uid);
-    DEBUG_TRACE("init_disconnect_ex: disconnecting trpc connection (uid %d, tshx %p)...\n", uid, static_cast<void *>(record));
-    // An automatic connection that never came about has nothing to close.
-    const bool closing = uid > 0 || (record && read(record->fubar) == not_ready);
-    if (closing)
-        init_do_the_core_disconnect(handle, record, 1);
-    else
-        DEBUG_TRACE("init_disconnect_ex: WARNING: uid=%d, (handle %p) cannot do the core disconnect\n", uid,
-                    static_cast<void *>(handle));
-    if (record) {
-        DEBUG_TRACE("init_disconnect_ex: deallocating tshx %p (fbsignal %p)...\n", static_cast<void *>(record),
-                    static_cast<void *>(record->fbsignal));
-        release_tshx(record);
-    }
-    if (!closing) return TESSARY_RESULT_BAD_PARAM;
-    clear(handle);
-    return TESSARY_RESULT_OK;
+    return ConnectTicket(record ? std::atomic_ref(record->reconnect_ticket).exchange(nullptr) : nullptr);
 }
+
+// An automatic connection may end by itself while the application disconnects it. Only one of them closes it.
+std::mutex decision;
 
 TessaryResult disconnect(TessaryServerHandle **place, const TessaryNBTicket *ticket)
 {
@@ -67,36 +89,65 @@ TessaryResult disconnect(TessaryServerHandle **place, const TessaryNBTicket *tic
         DEBUG_TRACE("init_disconnect_ex: server handle is NULL...\n");
         return TESSARY_RESULT_INVALID_HANDLE;
     }
-    if (read(handle->self) != handle) {
+
+    std::unique_lock deciding(decision);
+    const bool valid = read(handle->self) == handle;
+    const int32 others = valid ? other_calls(handle, ticket) : 0;
+    tshx *const record = valid && !others ? tessary_get_tshx(handle) : nullptr;
+    ConnectTicket connect = take_connect_ticket(record);
+    const bool closes = valid && !others && !connect && can_close(handle, record);
+    if (closes) write(handle->self, nullptr);
+    deciding.unlock();
+
+    if (!valid) {
         DEBUG_TRACE("init_disconnect_ex: server handle is invalid...\n");
         return TESSARY_RESULT_INVALID_HANDLE;
     }
-    const bool on_ticket = ticket && read(ticket->server_handle) == handle;
-    if (const int32 others = nb_server_handle_in_use(handle, on_ticket)) {
-        DEBUG_TRACE("init_disconnect_ex: BUSY: %d other nbtickets are active...\n", others);
-        return TESSARY_RESULT_BUSY;
-    }
-    tshx *const record = tessary_get_tshx(handle);
-    if (ConnectTicket connect = take_connect_ticket(record)) {
+    if (others) return refuse(others);
+    if (connect) {
         *place = nullptr;
-        return end_automatic_connection(handle, record, std::move(connect), on_ticket);
+        return end_automatic_connection(handle, record, std::move(connect), ticket && nb_ticket_handle(ticket) == handle);
     }
-    return close(handle, record);
+    if (!closes) {
+        DEBUG_TRACE("init_disconnect_ex: WARNING: uid=%d, (handle %p) cannot do the core disconnect\n", read(handle->uid),
+                    static_cast<void *>(handle));
+        release_record(handle, record);
+        return TESSARY_RESULT_BAD_PARAM;
+    }
+    close(handle, record);
+    clear(handle);
+    return TESSARY_RESULT_OK;
 }
 
 } // namespace
-
-ConnectTicket take_connect_ticket(tshx *record)
-{
-    return ConnectTicket(record ? std::atomic_ref(record->reconnect_ticket).exchange(nullptr) : nullptr);
-}
 
 TessaryResult init_disconnect_ex(TessaryServerHandle **place, TessaryNBTicket *ticket)
 {
     const TessaryResult result = disconnect(place, ticket);
     DEBUG_TRACE("init_disconnect_ex: returning result %d\n", result);
-    if (result == TESSARY_RESULT_OK && ticket) write(ticket->server_handle, nullptr);
     return result;
+}
+
+TessaryResult end_kept_connection(TessaryServerHandle *handle, TessaryNBTicket *connect)
+{
+    tshx *const record = tessary_get_tshx(handle);
+    std::unique_lock deciding(decision);
+    const ConnectTicket unclaimed = take_connect_ticket(record); // a disconnect that waits for this call has it otherwise
+    const int32 others = other_calls(handle, connect);
+    if (!others) write(handle->self, nullptr);
+    deciding.unlock();
+    if (others) return refuse(others);
+
+    close(handle, record);
+    write(connect->server_handle, nullptr);
+    const auto release = [](void *left) {
+        auto *const handle = static_cast<TessaryServerHandle *>(left);
+        take_connect_ticket(tessary_get_tshx(handle)); // a callback's disconnect may have put it back
+        clear(handle);
+        tessary_core_free(handle);
+    };
+    nb_leave(connect, release, handle);
+    return TESSARY_RESULT_OK;
 }
 
 void init_do_the_core_disconnect(TessaryServerHandle *handle, tshx *record, int32 killpack)

@@ -105,7 +105,11 @@ TessaryResult start(const Operation &operation, const Slot *arguments, TessarySe
     }
     (void)block.release();
     (void)copy.release();
-    if (given) return TESSARY_RESULT_OK;
+    if (given) {
+        // The call may release the handle, which NB_cancel must not look at then.
+        if (operation.unchecked) given->server_handle = nullptr;
+        return TESSARY_RESULT_OK;
+    }
 
     TessaryResult result = TESSARY_RESULT_GENERAL_FAILURE;
     nb_wait_check_progress_and_destroy(&local, nullptr, nullptr, &result);

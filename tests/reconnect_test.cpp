@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <future>
 #include <mutex>
+#include <semaphore>
 #include <set>
 #include <thread>
 
@@ -147,9 +148,12 @@ TEST_F(Reconnections, EndWithTheirReason)
         settings.tries = ending.tries;
         Kept kept(settings);
         EXPECT_TRUE(kept.comes());
+        TessaryServerHandle *const handle = kept.handle();
         ending.end(own, kept);
         EXPECT_EQ(kept.end(), ending.result) << ending.what;
         EXPECT_EQ(kept.handle(), nullptr) << ending.what;
+        EXPECT_EQ(INIT_serverIsReady(handle, nullptr), TESSARY_RESULT_INVALID_HANDLE); // for threads that don't know yet
+        EXPECT_EQ(INIT_disconnect(handle, nullptr), TESSARY_RESULT_INVALID_HANDLE);
     };
     std::vector<std::future<void>> runs;
     for (const Case &ending : cases) runs.push_back(std::async(std::launch::async, run, std::cref(ending)));
@@ -231,6 +235,35 @@ TEST_F(Reconnections, LastAsLongAsACallThatWaitsForThem)
     EXPECT_EQ(INIT_disconnect(std::atomic_ref(handle).load(), nullptr), TESSARY_RESULT_OK);
     EXPECT_THAT(connect.get(), testing::AnyOf(TESSARY_RESULT_OK, TESSARY_RESULT_CANCELED));
     EXPECT_EQ(handle, nullptr);
+}
+
+TEST_F(Reconnections, LeaveAbandonedTicketsToTheirCaller)
+{
+    TessaryServerHandle *handle = nullptr;
+    Connect settings = usual();
+    settings.auto_reconnect = 1;
+    const TessaryNBTicket used_again{-5, reinterpret_cast<TessaryServerHandle *>(8)};
+    TessaryNBTicket ticket{};
+    const auto abandon = [&] {
+        EXPECT_EQ(NB_abandon(&ticket), TESSARY_RESULT_OK);
+        ticket = used_again;
+    };
+    server.bend("FEAT_getFeatureList", {.hold = true});
+    ASSERT_EQ(settings(&handle, &ticket), TESSARY_RESULT_OK);
+    abandon();
+    ASSERT_TRUE(server.wait_for("FEAT_getFeatureList"));
+
+    ticket = {};
+    ASSERT_EQ(INIT_disconnect(std::atomic_ref(handle).load(), &ticket), TESSARY_RESULT_OK);
+    EXPECT_EQ(ticket.server_handle, nullptr); // it goes at any moment, and NB_cancel would look at it
+    std::binary_semaphore ended{0};
+    NB_registerCallback(&ticket, &ended, [](char *state) { reinterpret_cast<std::binary_semaphore *>(state)->release(); });
+    abandon();
+    server.release("FEAT_getFeatureList");
+    ASSERT_TRUE(ended.try_acquire_for(10s));
+    EXPECT_EQ(handle, nullptr);
+    EXPECT_EQ(ticket.ID, used_again.ID);
+    EXPECT_EQ(ticket.server_handle, used_again.server_handle);
 }
 
 std::ptrdiff_t entries(const char *folder)

@@ -78,6 +78,7 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     Callback on_completion_too;
     bool calling_back = false;
     TicketWatch *watches = nullptr;
+    std::shared_ptr<void> left;
 
     void run(Lock &held);
     void hand_over();
@@ -433,6 +434,22 @@ int64 nb_ticket_id(const TessaryNBTicket *record)
 {
     const Ticket *const own = Engagement::with(record);
     return own ? own->id : record->ID;
+}
+
+TessaryServerHandle *nb_ticket_handle(const TessaryNBTicket *record)
+{
+    const Ticket *const own = Engagement::with(record);
+    return own ? own->handle : std::atomic_ref(const_cast<TessaryNBTicket *>(record)->server_handle).load();
+}
+
+int32 nb_leave(TessaryNBTicket *record, void (*release)(void *left), void *left)
+{
+    std::shared_ptr<void> owner(left, release);
+    const auto ticket = find(record);
+    if (!ticket) return failed;
+    const Lock held(ticket->lock);
+    ticket->left = std::move(owner);
+    return done;
 }
 
 int32 nb_cancel(TessaryNBTicket *record)

@@ -100,6 +100,9 @@ int32 nb_destroy(TessaryNBTicket *ticket);
 int32 nb_abandon(TessaryNBTicket *ticket);
 /* For the call's own work, which may outlive the record of a caller that has abandoned it. */
 int64 nb_ticket_id(const TessaryNBTicket *ticket);
+TessaryServerHandle *nb_ticket_handle(const TessaryNBTicket *ticket); /* as it was when the call started */
+/* Runs release(left) when the ticket is released: for what the call leaves to threads that may still look at it. */
+int32 nb_leave(TessaryNBTicket *ticket, void (*release)(void *left), void *left);
 int32 nb_cancel(TessaryNBTicket *ticket);
 int32 nb_is_canceled(TessaryNBTicket *ticket);
 int32 nb_check_canceled_oneshot(TessaryNBTicket *ticket);

@@ -10,7 +10,9 @@ ZORP_BEGIN
  * meant by NULL), "fulltrpc", "fulltrpcorrqm" or "plq4", with "/ssl" behind it to insist on TLS or "/sslopt" to try it
  * first. A port, a trpc_version or a timeout below 0 leaves the choice to the library. username and password may be
  * NULL: then nobody is logged in. max_tries 0 means no limit. With auto_reconnect the call goes on for as long as the
- * connection, and its texts must stay in place as long: give it a ticket, and cancel that to end both. */
+ * connection, and its texts must stay in place as long: give it a ticket, and cancel that to end both. It also ends when
+ * the server refuses to take the user back or max_tries run out. *server_handle is NULL then, and calls on the old
+ * handle are refused until the ticket is destroyed. */
 ZORP_CLIENT TessaryResult INIT_connect(
     char *hostname,
     char *username,
