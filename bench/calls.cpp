@@ -28,31 +28,26 @@ int main()
     const auto call = [&] { expect(ACCT_closeSession(&session, nullptr) == TESSARY_RESULT_OK, "call"); };
 
     BareExchange small(small_request, small_reply);
-    const int calls = 20000;
-    const double bare = median([&] { return seconds(calls, [&] { small.exchange(); }); });
-    const double synchronous = median([&] { return seconds(calls, call); });
-    std::printf("bare round trip: %.1f us\n", bare / calls * 1e6);
-    report("a synchronous call, in bare round trips", synchronous / bare, "at most 1.25");
+    const auto bare = [&] { seconds(10000, [&] { small.exchange(); }); };
+    const auto synchronous = [&] { seconds(10000, call); };
+    report("a synchronous call, in bare round trips", ratio(synchronous, bare), "at most 1.25");
 
-    const double together = median([&] {
-        return seconds(1, [&] {
-            std::vector<std::thread> callers;
-            for (int i = 0; i < threads; ++i) callers.emplace_back([&] { seconds(calls / 4, call); });
-            for (std::thread &caller : callers) caller.join();
-        });
-    });
-    report("32 threads on one connection, in times of the bare rate", bare / calls / (together / (threads * calls / 4)),
-           "at least 5");
+    const auto together = [&] {
+        std::vector<std::thread> callers;
+        for (int i = 0; i < threads; ++i) callers.emplace_back(synchronous);
+        for (std::thread &caller : callers) caller.join();
+    };
+    report("32 threads on one connection, in times of the bare rate", threads * ratio(bare, together), "at least 5");
 
     std::vector<char> buffer(buffer_size);
     BareExchange large(buffer_size + small_request, small_reply);
-    const double bare_large = median([&] { return seconds(1000, [&] { large.exchange(); }); });
-    const double written = median([&] {
-        return seconds(1000, [&] {
+    const auto bare_large = [&] { seconds(1000, [&] { large.exchange(); }); };
+    const auto written = [&] {
+        seconds(1000, [&] {
             expect(trpc_physical_DL_writeBuffer(&session, buffer.data(), buffer_size, nullptr) == TESSARY_RESULT_OK, "write");
         });
-    });
-    report("128 KiB requests, as a share of the bare throughput", bare_large / written, "at least 0.70");
+    };
+    report("128 KiB requests, as a share of the bare throughput", ratio(bare_large, written), "at least 0.70");
 
     const long before = resident_kib();
     seconds(1000000, call);

@@ -20,13 +20,18 @@ inline double seconds(int times, const std::function<void()> &what)
     return std::chrono::duration<double>(Clock::now() - start).count();
 }
 
-// The median of several rounds: one that the machine disturbed doesn't count.
-inline double median(const std::function<double()> &round)
+// How many times as long as the other the first one takes. They run in turns, and each counts by its median, since now and
+// then the machine disturbs a round, or favours it.
+inline double ratio(const std::function<void()> &one, const std::function<void()> &other)
 {
-    double times[7];
-    for (double &time : times) time = round();
-    std::ranges::sort(times);
-    return times[3];
+    constexpr int rounds = 15;
+    double times[2][rounds];
+    for (int round = 0; round < rounds; ++round) {
+        times[0][round] = seconds(1, one);
+        times[1][round] = seconds(1, other);
+    }
+    for (auto &all : times) std::ranges::sort(all);
+    return times[0][rounds / 2] / times[1][rounds / 2];
 }
 
 inline long resident_kib()

@@ -121,17 +121,6 @@ private:
     Bytes reply_;
 };
 
-// In turns, and each by its fastest round, which the machine disturbed least.
-double share(const std::function<void()> &bare, const std::function<void()> &library)
-{
-    double bare_time = seconds(1, bare), library_time = seconds(1, library);
-    for (int round = 1; round < 15; ++round) {
-        bare_time = std::min(bare_time, seconds(1, bare));
-        library_time = std::min(library_time, seconds(1, library));
-    }
-    return bare_time / library_time;
-}
-
 } // namespace
 
 int main()
@@ -153,8 +142,8 @@ int main()
         expect(FT_getFile(&session, remote.data(), local.data(), nullptr) == TESSARY_RESULT_OK, "download");
     };
 
-    report("upload, as a share of the bare throughput", share([&] { bare.upload(local); }, upload), "at least 0.90");
-    report("download, as a share of the bare throughput", share([&] { bare.download(local); }, download), "at least 0.90");
+    report("upload, as a share of the bare throughput", ratio([&] { bare.upload(local); }, upload), "at least 0.90");
+    report("download, as a share of the bare throughput", ratio([&] { bare.download(local); }, download), "at least 0.90");
     expect(std::filesystem::file_size(local) == piece_size * pieces, "size");
     const long before = resident_kib();
     upload();

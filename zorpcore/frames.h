@@ -42,7 +42,7 @@ private:
     bool begin_frame();
     void make_space(std::size_t wanted);
 
-    Bytes buffer_ = Bytes(64 << 10);
+    Bytes buffer_ = Bytes(32 << 10);
     std::size_t begin_ = 0; // unread bytes of the buffer
     std::size_t end_ = 0;
 
