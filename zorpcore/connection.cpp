@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <limits>
 
 #include <netinet/in.h>
@@ -46,6 +47,15 @@ std::size_t total(std::span<const View> parts)
     std::size_t size = 0;
     for (const View part : parts) size += part.size();
     return size;
+}
+
+// False: there is no memory for so much more.
+bool make_room(Bytes &bytes, std::size_t size)
+try {
+    bytes.reserve(std::bit_ceil(bytes.size() + size));
+    return true;
+} catch (const std::bad_alloc &) {
+    return false;
 }
 
 void drop_front(std::span<View> parts, std::size_t size)
@@ -361,7 +371,7 @@ void Connection::cancel(Caller *caller)
 // Sends the message, or leaves it to whoever is writing already.
 std::int32_t Connection::send(Lock &lock, Message &message, const Patience &patience, bool may_leave)
 {
-    if (may_leave && writing_ && message.size() <= small_message && out_.size() < much_left) {
+    if (may_leave && writing_ && message.size() <= small_message && out_.size() < much_left && make_room(out_, message.size())) {
         Writer to(out_);
         to.raw(message.head);
         to.raw(message.body);
