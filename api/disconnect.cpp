@@ -11,10 +11,8 @@ namespace zorp10 {
 namespace {
 
 // The connect call that keeps an automatic connection also closes it, at its end. That may free the handle.
-TessaryResult end_automatic_connection(TessaryServerHandle *handle, tshx *record, ConnectTicket connect, bool on_ticket)
+TessaryResult end_automatic_connection(tshx *record, ConnectTicket connect)
 {
-    // Tells the connect call which of the calls on the handle waits for it. It takes this back once it has closed.
-    write(connect->server_handle, on_ticket ? handle : nullptr);
     DEBUG_TRACE("init_disconnect_ex: canceling auto_reconnect (tshx %p)...\n", static_cast<void *>(record));
     nb_cancel(connect.get());
     DEBUG_TRACE("init_disconnect_ex: waiting for auto_reconnect to finish (tshx %p)...\n", static_cast<void *>(record));
@@ -32,9 +30,11 @@ TessaryResult end_automatic_connection(TessaryServerHandle *handle, tshx *record
     return read(connect->server_handle) ? TESSARY_RESULT_BUSY : TESSARY_RESULT_OK;
 }
 
+bool is_on(TessaryServerHandle *handle, const TessaryNBTicket *ticket) { return ticket && nb_ticket_handle(ticket) == handle; }
+
 int32 other_calls(TessaryServerHandle *handle, const TessaryNBTicket *ticket)
 {
-    return nb_server_handle_in_use(handle, ticket && nb_ticket_handle(ticket) == handle);
+    return nb_server_handle_in_use(handle, is_on(handle, ticket));
 }
 
 TessaryResult refuse(int32 others)
@@ -95,6 +95,8 @@ TessaryResult disconnect(TessaryServerHandle **place, const TessaryNBTicket *tic
     const int32 others = valid ? other_calls(handle, ticket) : 0;
     tshx *const record = valid && !others ? tessary_get_tshx(handle) : nullptr;
     ConnectTicket connect = take_connect_ticket(record);
+    // Tells the connect call which of the calls on the handle waits for it. It takes this back once it has closed.
+    if (connect) write(connect->server_handle, is_on(handle, ticket) ? handle : nullptr);
     const bool closes = valid && !others && !connect && can_close(handle, record);
     if (closes) write(handle->self, nullptr);
     deciding.unlock();
@@ -106,7 +108,7 @@ TessaryResult disconnect(TessaryServerHandle **place, const TessaryNBTicket *tic
     if (others) return refuse(others);
     if (connect) {
         *place = nullptr;
-        return end_automatic_connection(handle, record, std::move(connect), ticket && nb_ticket_handle(ticket) == handle);
+        return end_automatic_connection(record, std::move(connect));
     }
     if (!closes) {
         DEBUG_TRACE("init_disconnect_ex: WARNING: uid=%d, (handle %p) cannot do the core disconnect\n", read(handle->uid),
