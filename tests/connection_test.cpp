@@ -545,10 +545,29 @@ protected:
     int32 uid() const { return client.handle.uid; }
     int32 set() { return con_set_interest(&client.handle, uid(), job_event, 1, 0, 0); }
     int32 unset() { return con_unset_interest(&client.handle, uid(), job_event, 1, 0, 0); }
+    // The callback is at the first of two events until it may go on.
+    void begin_to_take()
+    {
+        events.meanwhile = [this](const zorpcore_event &) {
+            entered.set_value();
+            go_on.get_future().wait();
+        };
+        set();
+        con_add_callback(uid(), Events::take, &events);
+        server.push(job_event, 0, 1, 0);
+        server.push(job_event, 0, 2, 0);
+        entered.get_future().wait();
+    }
+    std::future<int32> begin_to_delete()
+    {
+        return std::async(std::launch::async, [this] { return con_delete_callback(uid(), Events::take, &events); });
+    }
 
     PrintServer server;
     Client client{server};
     Events events;
+    std::promise<void> entered;
+    std::promise<void> go_on;
 };
 
 TEST_F(PushedEvents, ReachEveryCallbackOfTheConnection)
@@ -590,7 +609,6 @@ TEST_F(PushedEvents, AreReportedByOtherClientsToo)
 
 TEST_F(PushedEvents, ComeInOrderHoweverSlowTheyAreTaken)
 {
-    std::promise<void> go_on;
     events.meanwhile = [&, gate = go_on.get_future().share()](const zorpcore_event &) { gate.wait(); };
     set();
     con_add_callback(uid(), Events::take, &events);
@@ -652,18 +670,8 @@ TEST_F(PushedEvents, GoOnWhenTheConnectionIsReplaced)
 
 TEST_F(PushedEvents, LeaveADeletedCallbackAlone)
 {
-    std::promise<void> entered;
-    std::promise<void> go_on;
-    events.meanwhile = [&](const zorpcore_event &) {
-        entered.set_value();
-        go_on.get_future().wait();
-    };
-    set();
-    con_add_callback(uid(), Events::take, &events);
-    server.push(job_event, 0, 1, 0);
-    server.push(job_event, 0, 2, 0);
-    entered.get_future().wait();
-    auto deleting = std::async(std::launch::async, [&] { return con_delete_callback(uid(), Events::take, &events); });
+    begin_to_take();
+    auto deleting = begin_to_delete();
     EXPECT_EQ(deleting.wait_for(50ms), std::future_status::timeout);
     go_on.set_value();
     EXPECT_EQ(deleting.get(), 0);
@@ -678,6 +686,16 @@ TEST_F(PushedEvents, LeaveADeletedCallbackAlone)
     client.disconnect(1);
     EXPECT_THAT(events.wait_for(1), ElementsAre(1));
     EXPECT_EQ(last.wait_for(1).size(), 1u);
+}
+
+TEST_F(PushedEvents, LeaveADeletedCallbackAloneWhileTheirConnectionEnds)
+{
+    begin_to_take();
+    auto ending = std::async(std::launch::async, [this] { client.disconnect(1); });
+    EXPECT_EQ(ending.wait_for(50ms), std::future_status::timeout);
+    auto deleting = begin_to_delete();
+    EXPECT_EQ(deleting.wait_for(50ms), std::future_status::timeout);
+    go_on.set_value();
 }
 
 // --- Handles

@@ -66,15 +66,16 @@ void EventChannel::adopt(std::int32_t connection)
 void EventChannel::end()
 {
     {
-        const std::lock_guard lock(all().lock);
-        std::erase_if(all().by_connection, [this](const auto &entry) { return entry.second.get() == this; });
+        std::unique_lock lock(lock_);
+        ended_ = true;
+        callbacks_.clear();
+        events_.clear();
+        came_.notify_all();
+        returned_.wait(lock, [this] { return !running_ || on_event_thread(); });
     }
-    std::unique_lock lock(lock_);
-    ended_ = true;
-    callbacks_.clear();
-    events_.clear();
-    came_.notify_all();
-    returned_.wait(lock, [this] { return !running_ || on_event_thread(); });
+    // Until now whoever removes a callback has to find it, and wait for it too.
+    const std::lock_guard lock(all().lock);
+    std::erase_if(all().by_connection, [this](const auto &entry) { return entry.second.get() == this; });
 }
 
 std::int32_t EventChannel::add_interest(std::int32_t code)
