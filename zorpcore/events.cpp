@@ -100,7 +100,7 @@ std::int32_t EventChannel::drop_interest(std::int32_t code)
 void EventChannel::add(Callback callback)
 {
     const std::lock_guard lock(lock_);
-    if (std::ranges::find(callbacks_, callback) != callbacks_.end()) return;
+    if (ended_ || std::ranges::find(callbacks_, callback) != callbacks_.end()) return;
     callback.first = arrived_; // what still waits was for others
     callbacks_.push_back(callback);
 }
