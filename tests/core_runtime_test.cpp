@@ -16,8 +16,7 @@
 
 #include "zorpcore.h"
 
-namespace
-{
+namespace {
 
 struct Reading {
     float32 percent = -1;
@@ -34,8 +33,7 @@ Reading read(TessaryNBTicket &ticket)
 }
 
 // A call that does what it is told. Its record lives as long as the call, unless it has been abandoned.
-class Call
-{
+class Call {
 public:
     using Work = std::function<int32(TessaryNBTicket &)>;
     explicit Call(Work work, int64 id = -1, TessaryServerHandle *handle = nullptr) : ticket{id, handle}, work_(std::move(work)) {}
@@ -144,8 +142,7 @@ TEST(Signal, IsFreeOnceHoweverOftenItIsGiven)
     osa_mutex_destroy(signal);
 }
 
-namespace
-{
+namespace {
 
 struct Entry {
     int key;

@@ -38,10 +38,7 @@ TessaryResult FT_read64(TessarySessionHandle *, char *, char *, int64, int32 *, 
 {
     return TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
 }
-TessaryResult FT_read(TessarySessionHandle *, char *, char *, int32 offset, int32 *, TessaryNBTicket *)
-{
-    return take(offset);
-}
+TessaryResult FT_read(TessarySessionHandle *, char *, char *, int32 offset, int32 *, TessaryNBTicket *) { return take(offset); }
 
 namespace {
 

@@ -5,8 +5,7 @@
 
 #include "zorpcore.h"
 
-namespace
-{
+namespace {
 constexpr int64 largest = std::numeric_limits<int32>::max();
 }
 

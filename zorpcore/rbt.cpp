@@ -3,8 +3,7 @@
 
 #include "zorpcore.h"
 
-namespace
-{
+namespace {
 
 using Side = rbt_node *rbt_node::*;
 

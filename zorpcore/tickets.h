@@ -6,8 +6,7 @@
 
 #include "zorpcore.h"
 
-namespace zorpcore
-{
+namespace zorpcore {
 
 struct Ticket;
 
@@ -17,8 +16,7 @@ struct Ticket;
 //     while (!watch.cancelled() && !waiting.done()) waiting.sleep();
 //
 // A watch costs one uncontended lock at either end; asking it costs a load.
-class TicketWatch
-{
+class TicketWatch {
 public:
     // The ticket may be NULL: that call is never cancelled. Any thread may run wake, more often than needed, and under the
     // ticket's lock: it must call no nb_ operation, and take no lock that is held while a watch begins or ends.

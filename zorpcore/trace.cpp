@@ -15,8 +15,7 @@
 
 #include "zorpcore.h"
 
-namespace
-{
+namespace {
 
 constexpr char version[] = "R3.6.043";
 static_assert(sizeof version <= ZORPCORE_VERSION_SIZE);
