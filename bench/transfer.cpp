@@ -9,6 +9,7 @@
 #include "connected.h"
 #include "files.h"
 #include "layers.h"
+#include "make_frame.h"
 #include "measure.h"
 
 using namespace bench;
@@ -17,7 +18,7 @@ using printserver::Files;
 using printserver::PrintServer;
 using zorpcore::Bytes;
 using zorpcore::Value;
-using zorpcore::View;
+using zorpcore::Writer;
 
 namespace {
 
@@ -34,17 +35,6 @@ struct OpenFile {
     const int descriptor;
 };
 
-template <class Content>
-Bytes frame(protocol::Kind kind, const Content &content, View body = {})
-{
-    Bytes bytes(protocol::Header::size);
-    zorpcore::Writer to(bytes);
-    content.write(to);
-    to.raw(body);
-    protocol::Header{static_cast<std::uint32_t>(bytes.size() - protocol::Header::size), kind, 1}.write(bytes.data());
-    return bytes;
-}
-
 // Says what the library says, without it. Its frames are made once; only offsets and pieces change.
 class BareClient {
 public:
@@ -58,9 +48,10 @@ public:
         const int on = 1;
         expect(connect(socket_, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0, "connect");
         setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-        const Bytes hello = frame(protocol::Kind::hello, protocol::Hello{.key = zorpcore::KeyExchange().public_key()});
+        const Bytes hello = make_frame(
+            protocol::Kind::hello, 0, [](Writer &to) { protocol::Hello{.key = zorpcore::KeyExchange().public_key()}.write(to); });
         send_all(socket_, hello.data(), hello.size());
-        receive(frame(protocol::Kind::welcome, protocol::Welcome()).size());
+        receive(make_frame(protocol::Kind::welcome, 0, [](Writer &to) { protocol::Welcome().write(to); }).size());
         receive(protocol::Header::size + sizeof(std::int32_t)); // the event channel is up
     }
     ~BareClient() { close(socket_); }
@@ -101,7 +92,10 @@ private:
         values.push_back(Value::of(std::string_view(file_)));
         values.push_back(Value::of(session_));
         const protocol::Call call{.name = name, .fingerprint = "match", .version = 20, .major = 1, .minor = 12, .request = {}};
-        return frame(protocol::Kind::call, call, zorpcore::write_body(values, nullptr, false));
+        return make_frame(protocol::Kind::call, 1, [&](Writer &to) {
+            call.write(to);
+            to.raw(zorpcore::write_body(values, nullptr, false));
+        });
     }
     void ask(std::string_view name, std::vector<Value> values) { exchange(call(name, std::move(values)), answer_size); }
     void exchange(const Bytes &request, std::size_t reply)

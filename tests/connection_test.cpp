@@ -11,6 +11,7 @@
 
 #include "certificate.h"
 #include "cipher.h"
+#include "make_frame.h"
 #include "printserver.h"
 #include "sockets.h"
 #include "zorpcore.h"
@@ -374,18 +375,9 @@ public:
         return payload;
     }
     template <class Write>
-    static Bytes frame(Kind kind, std::uint32_t call, Write write)
-    {
-        Bytes frame(protocol::Header::size);
-        Writer to(frame);
-        write(to);
-        protocol::Header{static_cast<std::uint32_t>(frame.size() - protocol::Header::size), kind, call}.write(frame.data());
-        return frame;
-    }
-    template <class Write>
     void say(Kind kind, std::uint32_t call, Write write)
     {
-        say(frame(kind, call, write));
+        say(make_frame(kind, call, write));
     }
     void say(View bytes) { stream_->send(bytes); }
 
@@ -485,7 +477,7 @@ TEST(SlowServer, DelaysNobodyWhoHasAReply)
     // All at once, and first to the one that is still sending.
     Bytes replies;
     for (std::size_t i = 5; i > 0; --i) {
-        const Bytes reply = Puppet::frame(Kind::reply, i == 5 ? server.call : numbers[i], [](Writer &to) { to.number(7); });
+        const Bytes reply = make_frame(Kind::reply, i == 5 ? server.call : numbers[i], [](Writer &to) { to.number(7); });
         replies.insert(replies.end(), reply.begin(), reply.end());
     }
     server.say(replies);

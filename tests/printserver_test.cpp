@@ -11,6 +11,7 @@
 #include <gmock/gmock.h>
 
 #include "client.h"
+#include "make_frame.h"
 #include "zorpcore.h"
 
 namespace {
@@ -43,8 +44,8 @@ public:
 
     std::int32_t greet(std::int32_t version = 0)
     {
-        send(frame(Kind::hello, 0,
-                   [&](Writer &to) { protocol::Hello{.version = version, .key = exchange_.public_key()}.write(to); }));
+        send(make_frame(Kind::hello, 0,
+                        [&](Writer &to) { protocol::Hello{.version = version, .key = exchange_.public_key()}.write(to); }));
         const auto welcome = protocol::Welcome::read(next().payload);
         if (!welcome) return -1;
         cipher = exchange_.agree(welcome->key, KeyExchange::Side::client).value();
@@ -65,19 +66,10 @@ public:
             if (auto frame = next(); frame.kind == kind || frame.kind == Kind{}) return frame;
     }
 
-    template <class Write>
-    static Bytes frame(Kind kind, std::uint32_t call, Write write)
-    {
-        Bytes bytes(protocol::Header::size);
-        Writer to(bytes);
-        write(to);
-        protocol::Header{static_cast<std::uint32_t>(bytes.size() - protocol::Header::size), kind, call}.write(bytes.data());
-        return bytes;
-    }
     static Bytes call_frame(std::uint32_t number, std::string_view name, const std::vector<Value> &arguments)
     {
         const Bytes request = write_body(arguments, nullptr, false);
-        return frame(Kind::call, number, [&](Writer &to) {
+        return make_frame(Kind::call, number, [&](Writer &to) {
             protocol::Call{.name = name, .fingerprint = "match", .request = {}}.write(to);
             to.raw(request);
         });
@@ -88,7 +80,7 @@ public:
     }
     void interest(std::uint32_t number, const std::string &text)
     {
-        send(frame(Kind::call, number, [&](Writer &to) {
+        send(make_frame(Kind::call, number, [&](Writer &to) {
             protocol::Call{.name = protocol::interest_call, .fingerprint = {}, .request = {}}.write(to);
             to.raw(cipher.out->seal(text));
         }));
@@ -129,16 +121,16 @@ TEST(PrintServer, EndsOnlyTheConnectionOfAHostileClient)
     const std::pair<bool, Bytes> attacks[] = {
         {false, Bytes(4096, 'x')},
         {false, announced(protocol::max_payload + 1, Kind::hello)},
-        {false, RawClient::frame(Kind::hello, 0, nothing)},
+        {false, make_frame(Kind::hello, 0, nothing)},
         {false, RawClient::call_frame(1, "trpc_ping", {})},
         {true, announced(protocol::max_payload, Kind::call)},
         {true, announced(0xffffffff, Kind::call)},
-        {true, RawClient::frame(Kind::call, 1, nothing)},
-        {true, RawClient::frame(Kind::call, 1, [](Writer &to) { to.number(0xffffffffu); })},
-        {true, RawClient::frame(Kind::report, 0, nothing)},
-        {true, RawClient::frame(Kind::window, 0, nothing)},
-        {true, RawClient::frame(Kind::welcome, 0, nothing)},
-        {true, RawClient::frame(Kind{}, 0, nothing)},
+        {true, make_frame(Kind::call, 1, nothing)},
+        {true, make_frame(Kind::call, 1, [](Writer &to) { to.number(0xffffffffu); })},
+        {true, make_frame(Kind::report, 0, nothing)},
+        {true, make_frame(Kind::window, 0, nothing)},
+        {true, make_frame(Kind::welcome, 0, nothing)},
+        {true, make_frame(Kind{}, 0, nothing)},
     };
     for (const auto &[greets, bytes] : attacks) {
         RawClient attacker(server.port());
@@ -218,7 +210,7 @@ TEST(PrintServer, HoldsEventsBackUntilEarlierOnesAreTaken)
         if (pusher.joinable()) pusher.join(); // all are pushed, and the rest has to wait
         client.call(2, "trpc_ping");
         EXPECT_EQ(client.next().kind, Kind::reply);
-        client.send(RawClient::frame(Kind::window, 0, [&](Writer &to) { to.number(static_cast<std::uint32_t>(untaken)); }));
+        client.send(make_frame(Kind::window, 0, [&](Writer &to) { to.number(static_cast<std::uint32_t>(untaken)); }));
         untaken = 0;
     }
 }
