@@ -2,7 +2,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "core/tag.h"
+#include "services/tag.h"
 #include "layers.h"
 #include "zorpcore.h"
 

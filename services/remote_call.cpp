@@ -1,5 +1,5 @@
 // The body of every remote operation: exactly one call through the core.
-#include "core/tag.h"
+#include "services/tag.h"
 #include "services/text_outputs.h"
 
 namespace zorp10 {

@@ -1,7 +1,7 @@
 // Repeats a body while its connection is being re-established.
 #include <array>
 
-#include "core/waiting.h"
+#include "services/waiting.h"
 #include "services/call.h"
 
 namespace zorp10 {

@@ -11,11 +11,10 @@
 namespace stubgen {
 namespace {
 
-// "include/zorp10/feat.h" and "services/physical_feat.h" both belong to FEAT.
+// "include/zorp10/feat.h" and "physical/feat.h" both belong to FEAT.
 std::string family_of(const std::filesystem::path &path)
 {
     std::string name = path.stem().string();
-    if (name.starts_with("physical_")) name.erase(0, std::string("physical_").size());
     std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::toupper(c); });
     return name;
 }

@@ -1,0 +1,320 @@
+// What a server is asked while a connection to it is set up: the services and features it has, whether it lets the user in, and
+// to take note of the application.
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "api/connection/connection.h"
+#include "api/shared/credentials.h"
+#include "api/connection/service_call.h"
+#include "core/debug.h"
+#include "layers.h"
+
+namespace zorp10 {
+namespace {
+
+constexpr char masked[] = "********"; // in traces, whatever the text
+
+// The server's features, as long as it lives.
+class Features {
+public:
+    explicit Features(TessaryServerHandle *handle) : result_(FEAT_getFeatureList(handle, &names_, &values_, &count_, nullptr)) {}
+    ~Features()
+    {
+        if (result_ != TESSARY_RESULT_OK) return;
+        freeStringList(names_, count_);
+        freeStringList(values_, count_);
+    }
+    Features(const Features &) = delete;
+    Features &operator=(const Features &) = delete;
+
+    // Whether one of this name is there, with the value if one is given.
+    bool has(const char *name, const char *value = nullptr) const
+    {
+        for (int32 i = 0; i < count_; ++i)
+            if (equal(names_[i], name) && (!value || equal(values_[i], value))) return true;
+        return false;
+    }
+
+    TessaryResult result() const { return result_; }
+
+private:
+    static bool equal(const char *one, const char *other) { return one && std::strcmp(one, other) == 0; }
+
+    char **names_ = nullptr;
+    char **values_ = nullptr;
+    int32 count_ = 0;
+    const TessaryResult result_; // the last, since the call fills the others
+};
+
+// A service that refuses us is there all the same.
+template <class Open, class Close>
+bool offers(const char *call, Open open, Close close)
+{
+    TessarySessionHandle session{};
+    const TessaryResult result = open(&session);
+    if (result == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE || result == TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE) {
+        tessary_trace1(__FILE__, __LINE__, "FULLTRPC: %s missing\n", call);
+        return false;
+    }
+    if (result == TESSARY_RESULT_OK) close(&session, nullptr);
+    return true;
+}
+
+bool offers_printing(TessaryServerHandle *handle)
+{
+    char printer[] = "hold";
+    char probe[] = "mossgale";
+    const auto open = [&](TessarySessionHandle *session) {
+        return trpc_physical_trpc_blocking_DL_openSession(handle, printer, probe, probe, probe, probe, session, nullptr);
+    };
+    return offers("DL_openSession", open, DL_cancel);
+}
+
+bool tells_of_itself(TessaryServerHandle *handle)
+{
+    TessaryServerInfo *info = nullptr;
+    if (SERVER_getInfo(handle, &info, nullptr) != TESSARY_RESULT_OK) {
+        tessary_trace1(__FILE__, __LINE__, "FULLTRPC: SERVER_getInfo missing\n");
+        return false;
+    }
+    SERVER_freeInfo(nullptr, info, nullptr);
+    return true;
+}
+
+// One kind of device speaks less than it says.
+bool has_full_device(TessaryServerHandle *handle)
+{
+    TessaryDeviceInfo *info = nullptr;
+    if (DEV_getInfo(handle, 0, &info, nullptr) != TESSARY_RESULT_OK) {
+        tessary_trace1(__FILE__, __LINE__, "FULLTRPC: DEV_getInfo missing\n");
+        return false;
+    }
+    const std::string_view name(info && info->device_name ? info->device_name : "");
+    const std::string_view pretty_name(info && info->pretty_name ? info->pretty_name : "");
+    const bool less = name.starts_with("clci") && pretty_name == "2000";
+    DEV_freeInfo(handle, info, nullptr);
+    return !less;
+}
+
+} // namespace
+
+bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, ServerTraits &traits)
+{
+    if (read(handle->trpc_version) < 11) return false;
+    const TessaryResult ready = INIT_serverIsReady(handle, nullptr);
+    if (ready == TESSARY_RESULT_BUSY) tessary_trace1(__FILE__, __LINE__, "FULLTRPC: server is not finished starting yet.\n");
+    if (ready != TESSARY_RESULT_OK) return false;
+
+    const auto opened_by = [handle](auto open) {
+        return [=](TessarySessionHandle *session) { return open(handle, session, nullptr); };
+    };
+    if (!offers("JOBM_openSession", opened_by(JOBM_openSession), JOBM_closeSession) ||
+        !offers("ACCT_openSession", opened_by(ACCT_openSession), ACCT_closeSession) ||
+        !offers("FONT_openSession", opened_by(FONT_openSession), FONT_closeSession) || !offers_printing(handle) ||
+        !tells_of_itself(handle) || !has_full_device(handle))
+        return false;
+
+    const Features features(handle);
+    if (features.result() != TESSARY_RESULT_OK) {
+        tessary_trace1(__FILE__, __LINE__, "FULLTRPC: FEAT_getFeatureList returns error %d\n", features.result());
+        return false;
+    }
+    traits.custom_impose = features.has("CustomImpose");
+    return std::strcmp(protocol, "plq4") != 0 || features.has("VUSK_CODEBASE", "yes");
+}
+
+bool always_check_certain_features(TessaryServerHandle *handle, ServerTraits &traits)
+{
+    const Features features(handle);
+    if (features.result() != TESSARY_RESULT_OK) {
+        tessary_trace1(__FILE__, __LINE__, "INIT (ACCF): FEAT_getFeatureList returns error %d\n", features.result());
+        return features.result() == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
+    }
+    if (features.has("rip and hold generates new job", "no")) traits.rip_hold_new_job = 0;
+    if (!features.has("FEAT_VKT_ARCHIVE_BUG_FIXED")) return true;
+    const char *const forced = std::getenv("TESSAMRY_ARCHIVE_WORKAROUND_FORCE");
+    if (forced && *forced)
+        std::fputs("vkt archive bug workaround is not needed, but it is forced by env var\n", stderr);
+    else
+        traits.archive_workaround = 0;
+    return true;
+}
+
+namespace {
+
+// Puts the name under which the server's directory knows the user in the place of the one that the application gave.
+void process_connection_username(TessaryServerHandle *handle)
+{
+    const Credentials credentials = credentials_of(handle);
+    if (!credentials.username) return;
+    std::string user = credentials.username.get();
+    std::string domain;
+    TessaryAuthType type = TESSARY_AUTH_TYPE_USER;
+    const std::size_t separator = user.find("/:");
+    if (separator != user.npos && separator > 0 && separator + 2 < user.size()) {
+        domain = user.substr(0, separator);
+        user.erase(0, separator + 2);
+        type = TESSARY_AUTH_TYPE_LDAP;
+    }
+    char *const domain_name = domain.empty() ? nullptr : domain.data();
+    DEBUG_TRACE("process_connection_username: calling AUTH_getAuthIDEx: typei=[ %d ]  domain_name=[ %s ]  user_id=[ %s ]\n", type,
+                domain_name, user.c_str());
+
+    char *auth_id = nullptr;
+    TessaryAuthType auth_type = TESSARY_AUTH_TYPE_NONE;
+    const TessaryResult result = AUTH_getAuthIDEx(handle, user.data(), domain_name, type, nullptr, &auth_id, &auth_type, nullptr);
+    const CoreBlock name(auth_id);
+    if (result != TESSARY_RESULT_OK) {
+        tessary_trace1(__FILE__, __LINE__, "process_connection_username: AUTH_getAuthIDEx: result=[ %d ]\n", result);
+    } else if (name) {
+        set_credentials(handle, name.get(), credentials.password.get());
+        DEBUG_TRACE("process_connection_username: resulting_name=[ %s ]  typeo=[ %d ]\n", name.get(), auth_type);
+    }
+}
+
+// "guest" stands in for the name of a connection on which nobody logs in.
+bool is_login(const ConnectSettings &settings, const char *username)
+{
+    return username && *username && (settings.username || std::strcmp(username, "guest") != 0);
+}
+
+TessaryResult result_of_login(int32 answer)
+{
+    constexpr int32 no_authentication = 7733;
+    switch (answer) {
+    case TESSARY_RESULT_FUNCTION_NOT_AVAILABLE: return TESSARY_RESULT_BUSY;
+    case no_authentication: return TESSARY_RESULT_AUTH_NOT_AVAILABLE;
+    default: return static_cast<TessaryResult>(answer);
+    }
+}
+
+} // namespace
+
+TessaryResult log_in(const Connecting &connecting, TessaryServerHandle *handle)
+{
+    if (!is_login(connecting.settings, credentials_of(handle).username.get())) return TESSARY_RESULT_OK;
+    DEBUG_TRACE("INIT CHECKPOINT 8...\n");
+    const TimeLimit limit(handle, 128);
+    if (!connecting.connected_before) process_connection_username(handle);
+
+    const Credentials credentials = credentials_of(handle);
+    char *const username = credentials.username.get();
+    char *const password = credentials.password.get();
+    DEBUG_TRACE("calling AUTH_verifyPassword: [%s] [%s]...\n", username, masked);
+    DEBUG_TRACE("INIT CHECKPOINT 9...\n");
+    TessaryResult answer = TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
+    if (connecting.settings.utf8) answer = AUTH_verifyPasswordUTF8(handle, username, password, nullptr);
+    if (answer == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE) answer = AUTH_verifyPassword(handle, username, password, nullptr);
+    DEBUG_TRACE("CHECKPOINT 10...\n");
+    if (answer != TESSARY_RESULT_OK)
+        tessary_trace1(__FILE__, __LINE__, "AUTH_verifyPassword (%s,%s,%s): returned %d\n", connecting.settings.hostname,
+                       username, masked, answer);
+    return result_of_login(answer);
+}
+
+namespace {
+
+// The last steps of the set-up. All are made, also after a failed one, and the last failure counts.
+class Introduction {
+public:
+    Introduction(const Connecting &connecting, TessaryServerHandle *handle, tshx *record, int32 timeout_seconds)
+        : connecting_(connecting), handle_(handle), record_(record), timeout_seconds_(timeout_seconds)
+    {
+    }
+
+    void find_codebase();
+    void name_application();
+    void fetch_fingerprints();
+    void await_status();
+    TessaryResult result() const { return result_; }
+
+private:
+    int32 ask(const char *call, const char *text = nullptr)
+    {
+        return service_call(handle_, call, text, timeout_seconds_, connecting_.ticket);
+    }
+    int32 tell(const char *call, const char *text)
+    {
+        const int32 code = ask(call, text);
+        if (code != 0) fail(code);
+        return code;
+    }
+    void fail(int32 code) { result_ = code == ZORPCORE_NO_REPLY ? TESSARY_RESULT_TIMEOUT : TESSARY_RESULT_CONNECTION_FAILED; }
+
+    const Connecting &connecting_;
+    TessaryServerHandle *const handle_;
+    tshx *const record_;
+    const int32 timeout_seconds_;
+    TessaryResult result_ = TESSARY_RESULT_OK;
+};
+
+void Introduction::find_codebase()
+{
+    const int32 code = ask("query_ostrel_codebase");
+    if (code == ZORPCORE_NO_REPLY) fail(code);
+    write(record_->ostrel_codebase, code == 0);
+    if (code == 0) write(record_->rip_hold_new_job, 0);
+    DEBUG_TRACE("detected %sostrel based server\n", code == 0 ? "" : "non-");
+}
+
+void Introduction::name_application()
+{
+    const ConnectSettings &settings = connecting_.settings;
+    if (const char *const name = settings.application_name ? settings.application_name : std::getenv("_")) {
+        if (const int32 code = tell("trpc_set_application_name", name); code == 0)
+            replace_text(record_->application_name, name);
+        else
+            tessary_trace1(__FILE__, __LINE__, "WARNING: trpc_set_application_name returns %d\n", code);
+    }
+    if (const char *const key = settings.application_key) {
+        if (const int32 code = tell("trpc_set_application_key", key); code == 0)
+            replace_text(record_->application_key, key);
+        else
+            DEBUG_TRACE("WARNING: trpc_set_application_key returns %d\n", code);
+    }
+    if (!settings.utf8) return;
+    if (read(handle_->trpc_version) > 15 && tell("trpc_set_utf8_connection_version", "1") == 0)
+        write(record_->utf8_connection, 1);
+    write(record_->utf8_requested, 1);
+}
+
+void Introduction::fetch_fingerprints()
+{
+    CoreBlock list;
+    const int32 code = service_call(handle_, "trpc_get_fingerprints", nullptr, 256, connecting_.ticket, &list);
+    DEBUG_TRACE("CHECKPOINT 14... (get_fingerprints r=%d)\n", code);
+    if (code > 0) {
+        DEBUG_TRACE("CHECKPOINT 16...\n");
+        trpc_client_add_fingerprints(handle_, list.get());
+        return;
+    }
+    DEBUG_TRACE("CHECKPOINT 15...\n");
+    tessary_trace1(__FILE__, __LINE__, "INIT trpc_get_fingerprints: trpc_call returns error %d\n", code);
+    if (code < 0) fail(code);
+}
+
+void Introduction::await_status()
+{
+    if (tessary_get_server_status_event(handle_) == 0) return;
+    tessary_trace1(__FILE__, __LINE__, "INIT: tessary_get_server_status_event failed! (possible CON handshake timeout)\n");
+    result_ = TESSARY_RESULT_TIMEOUT;
+}
+
+} // namespace
+
+TessaryResult introduce_application(const Connecting &connecting, TessaryServerHandle *handle, tshx *record, int32 port,
+                                    int32 timeout_seconds)
+{
+    const int32 version = read(handle->trpc_version);
+    Introduction introduction(connecting, handle, record, timeout_seconds);
+    write(record->ostrel_codebase, 0);
+    if (version > 15) introduction.find_codebase();
+    DEBUG_TRACE("CHECKPOINT 13...\n");
+    if (version > 12) introduction.name_application();
+    introduction.fetch_fingerprints();
+    if (version > 14 && port % 10000 == 8021) introduction.await_status();
+    return introduction.result();
+}
+
+} // namespace zorp10

@@ -1,0 +1,93 @@
+// Whether a connection can be used, and whether the server behind it is ready.
+#include "api/connection/service_call.h"
+#include "services/waiting.h"
+#include "core/debug.h"
+#include "layers.h"
+
+using zorp10::read;
+
+namespace {
+
+// The server's answers, among the codes of the call.
+constexpr int32 all_services_ready = -7246;
+constexpr int32 services_starting = -7245;
+
+bool is_usable(TessaryServerHandle *handle)
+{
+    if (!handle || read(handle->self) != handle) return false;
+    tshx *const record = tessary_get_tshx(handle);
+    return record && read(record->fubar) == 0;
+}
+
+struct ConnectProgress {
+    bool connected = false; // at least once
+    TessaryResult result = TESSARY_RESULT_PENDING;
+};
+
+ConnectProgress progress_of(TessaryNBTicket *connect, int32 iteration)
+{
+    float32 percent = 0;
+    int32 count = 0;
+    TessaryResult result = TESSARY_RESULT_PENDING;
+    if (const int32 code = nb_check_progress(connect, &percent, &count, &result); code != 0) {
+        tessary_trace1(__FILE__, __LINE__, "INIT_waitForServerReady (iter %d): nb_check_progress returns ERROR %d\n", iteration,
+                       code);
+        return {.result = TESSARY_RESULT_INVALID_HANDLE};
+    }
+    DEBUG_TRACE("INIT_waitForServerReady (iter %d): count=%d, percent=%g, nb_result=%d\n", iteration, count,
+                static_cast<double>(percent), result);
+    return {count > 0, result};
+}
+
+} // namespace
+
+TessaryResult trpc_blocking_INIT_handleIsValid(TessaryServerHandle *handle, TessaryNBTicket *)
+{
+    return is_usable(handle) ? TESSARY_RESULT_OK : TESSARY_RESULT_INVALID_HANDLE;
+}
+
+TessaryResult trpc_blocking_INIT_serverIsReady(TessaryServerHandle *handle, TessaryNBTicket *nbticket)
+{
+    if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
+    const int32 code = zorp10::service_call(handle, "are_all_services_ready", nullptr, read(handle->timeout_seconds), nbticket);
+    switch (code) {
+    case all_services_ready: return TESSARY_RESULT_OK;
+    case services_starting: return TESSARY_RESULT_BUSY;
+    default: return tessary_client_trpc_map_return_codes(code, handle, "INIT_serverIsReady");
+    }
+}
+
+// The connect may store another handle at any time, so each pass looks at what is there now.
+TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle, TessaryNBTicket *connect_nbticket,
+                                                    TessaryNBTicket *nbticket)
+{
+    if (!handle) return TESSARY_RESULT_BAD_PARAM;
+    bool connect_canceled = false;
+    for (int32 iteration = 0; !nb_is_canceled(nbticket); ++iteration) {
+        ConnectProgress connect{.connected = true};
+        if (connect_nbticket) connect = progress_of(connect_nbticket, iteration);
+        if (connect.result != TESSARY_RESULT_PENDING) return connect.result;
+
+        TessaryServerHandle *const current = connect.connected ? read(*handle) : nullptr;
+        if (is_usable(current)) {
+            const TessaryResult ready = trpc_blocking_INIT_serverIsReady(current, nbticket);
+            if (ready == TESSARY_RESULT_OK) return ready;
+            tessary_trace1(__FILE__, __LINE__, "INIT_waitForServerReady (iter %d): server is not ready (%d)\n", iteration, ready);
+            zorp10::pause(1, nbticket);
+        } else if (connect_nbticket) {
+            DEBUG_TRACE("INIT_waitForServerReady (iter %d): server handle is not valid, waiting for NB progress...\n", iteration);
+            if (connect_canceled) return TESSARY_RESULT_CANCELED;
+            connect_canceled = nb_is_canceled(connect_nbticket);
+            if (connect_canceled) // it does that itself at its end, and then has a result
+                nb_wait_on_nbt_or_cancel_or_timeout(connect_nbticket, nbticket, 1);
+            else // the core has no wait for its progress that our ticket ends too
+                std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        } else {
+            tessary_trace1(__FILE__, __LINE__,
+                           "INIT_waitForServerReady (iter %d): server handle is not valid, and no connect nbticket!\n",
+                           iteration);
+            zorp10::pause(2, nbticket);
+        }
+    }
+    return TESSARY_RESULT_CANCELED;
+}

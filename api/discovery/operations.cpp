@@ -1,0 +1,117 @@
+// The operations that list print servers, and those that release the lists.
+#include <algorithm>
+
+#include "api/discovery/search.h"
+#include "api/discovery/addresses.h"
+#include "services/records.h"
+
+using namespace zorp10;
+
+namespace {
+
+constexpr int32 usual_rate = 5000; // datagrams a second
+
+// The short form of a server. Its texts are the full record's own.
+TessaryDiscoveredQuarn shortened(const TessaryDiscoveredQuarnEx &server)
+{
+    const bool has_device = server.num_devices > 0 && server.device_pretty_names;
+    return {server.ip_address, server.server_name, has_device ? server.device_pretty_names[0] : nullptr};
+}
+
+TessaryDiscoveredQuarn **new_short_list(const std::vector<Server> &servers)
+{
+    auto **list = new_array<TessaryDiscoveredQuarn *>(servers.size());
+    for (std::size_t i = 0; i < servers.size(); ++i) {
+        const TessaryDiscoveredQuarn server = shortened(*servers[i]);
+        list[i] = static_cast<TessaryDiscoveredQuarn *>(copy_record(record_TessaryDiscoveredQuarn, &server));
+        if (list[i]) continue;
+        trpc_blocking_DISCOV_freeQuarnList(&list, static_cast<int32>(i), nullptr);
+        throw std::bad_alloc();
+    }
+    return list;
+}
+
+// Searches and hands on what was found.
+template <class HandOn>
+TessaryResult run(const Search &wanted, HandOn hand_on)
+try {
+    Found found = search(wanted);
+    hand_on(found);
+    return found.result;
+} catch (const std::exception &) { // no memory, no socket or no thread left
+    return TESSARY_RESULT_SYSTEM_ERROR;
+}
+
+} // namespace
+
+TessaryResult trpc_blocking_DISCOV_getQuarnList(int32 timeout_seconds, int32 packets_per_second, char *ip_lo, char *ip_hi,
+                                                TessaryAttributes *, void (*callback)(TessaryDiscoveredQuarnEx *, void *),
+                                                void *local_state, TessaryDiscoveredQuarnEx ***quarns, int32 *num_quarns,
+                                                TessaryNBTicket *nbticket)
+{
+    if (quarns) *quarns = nullptr;
+    if (quarns && num_quarns) *num_quarns = 0;
+    const int32 rate = packets_per_second == -1 ? usual_rate : packets_per_second;
+    Search wanted{timeout_seconds, rate, ip_lo, ip_hi, {}, nbticket};
+    if (callback) wanted.report = [=](TessaryDiscoveredQuarnEx *server) { callback(server, local_state); };
+    return run(wanted, [=](Found &found) {
+        if (!quarns) return;
+        *quarns = new_array<TessaryDiscoveredQuarnEx *>(found.servers.size());
+        if (num_quarns) *num_quarns = static_cast<int32>(found.servers.size());
+        std::ranges::transform(found.servers, *quarns, [](Server &server) { return server.release(); });
+    });
+}
+
+TessaryResult trpc_blocking_DISCOV_getQuarnListEx(int32 timeout_seconds, TessaryDiscoveredQuarn ***quarns, int32 *num_quarns,
+                                                  char *ip_lo, char *ip_hi, TessaryNBTicket *nbticket)
+{
+    if (!quarns || !num_quarns) return TESSARY_RESULT_BAD_PARAM;
+    *num_quarns = 0;
+    return run({timeout_seconds, usual_rate, ip_lo, ip_hi, {}, nbticket}, [=](const Found &found) {
+        *num_quarns = static_cast<int32>(found.servers.size());
+        if (found.result != TESSARY_RESULT_OK) return;
+        *quarns = new_short_list(found.servers);
+    });
+}
+
+TessaryResult trpc_blocking_DISCOV_getQuarnListExCallback(int32 timeout_seconds, char *ip_lo, char *ip_hi,
+                                                          void (*callback)(TessaryDiscoveredQuarn *, void *), void *local_state,
+                                                          TessaryNBTicket *)
+{
+    Search wanted{timeout_seconds, usual_rate, ip_lo, ip_hi, {}, nullptr};
+    if (callback)
+        wanted.report = [=](const TessaryDiscoveredQuarnEx *found) {
+            TessaryDiscoveredQuarn server = shortened(*found);
+            callback(&server, local_state);
+        };
+    return run(wanted, [](const Found &) {});
+}
+
+TessaryResult trpc_blocking_DISCOV_freeDiscoveredQuarnEx(TessaryDiscoveredQuarnEx *quarn, TessaryNBTicket *)
+{
+    release_record(record_TessaryDiscoveredQuarnEx, quarn);
+    return TESSARY_RESULT_OK;
+}
+
+TessaryResult trpc_blocking_DISCOV_freeDiscoveredQuarnExList(TessaryDiscoveredQuarnEx **quarns, int32 num_quarns,
+                                                             TessaryNBTicket *)
+{
+    for (int32 i = 0; quarns && i < num_quarns; ++i) release_record(record_TessaryDiscoveredQuarnEx, quarns[i]);
+    return TESSARY_RESULT_OK;
+}
+
+TessaryResult trpc_blocking_DISCOV_freeQuarnList(TessaryDiscoveredQuarn ***quarns, int32 num_quarns, TessaryNBTicket *)
+{
+    if (!quarns || !*quarns) return TESSARY_RESULT_OK;
+    for (int32 i = 0; i < num_quarns; ++i) release_record(record_TessaryDiscoveredQuarn, (*quarns)[i]);
+    tessary_core_free(*quarns);
+    return TESSARY_RESULT_OK;
+}
+
+TessaryResult trpc_blocking_DISCOV_isHostLocal(char *host, int32 *flag, TessaryNBTicket *)
+{
+    if (!host || !flag) return TESSARY_RESULT_BAD_PARAM;
+    *flag = 0;
+    is_host_local(host, flag);
+    return TESSARY_RESULT_OK;
+}

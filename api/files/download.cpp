@@ -1,0 +1,86 @@
+// Whole files from the server.
+#include <cerrno>
+
+#include "api/files/transfer.h"
+#include "layers.h"
+
+using namespace zorp10;
+
+namespace {
+
+TessaryResult length_of(TessarySessionHandle *session, char *file, int64 &length)
+{
+    const TessaryResult result = FT_getFileLength64(session, file, &length, nullptr);
+    if (result != TESSARY_RESULT_FUNCTION_NOT_AVAILABLE) return result;
+    int32 older_length = 0;
+    const TessaryResult older_result = FT_getFileLength(session, file, &older_length, nullptr);
+    length = older_length;
+    return older_result;
+}
+
+// Asks for the pieces of one file in the best way that the server has.
+class Receiver {
+public:
+    Receiver(TessarySessionHandle *session, char *file) : session_(session), file_(file) {}
+
+    Piece receive(char *buffer, int64 offset)
+    {
+        int32 size = piece_size;
+        if (wide_) {
+            const TessaryResult result = FT_read64(session_, file_, buffer, offset, &size, nullptr);
+            if (result != TESSARY_RESULT_FUNCTION_NOT_AVAILABLE) return {result, size};
+            wide_ = false;
+            size = piece_size;
+        }
+        if (!fits_older_calls(offset)) return {TESSARY_RESULT_OFFSET_OUT_OF_RANGE, 0};
+        const TessaryResult result = FT_read(session_, file_, buffer, static_cast<int32>(offset), &size, nullptr);
+        return {result, size};
+    }
+
+private:
+    TessarySessionHandle *session_;
+    char *file_;
+    bool wide_ = true;
+};
+
+TessaryResult writing_failed()
+{
+    if (errno == ENOSPC) return TESSARY_RESULT_DISK_FULL;
+    tessary_perror("write");
+    return TESSARY_RESULT_SYSTEM_ERROR;
+}
+
+} // namespace
+
+TessaryResult trpc_blocking_FT_getFile(TessarySessionHandle *handle, char *remoteFileName, char *localFileName,
+                                       TessaryNBTicket *nbticket)
+{
+    return trpc_blocking_FT_getFileEx(handle, remoteFileName, localFileName, false, nbticket);
+}
+
+// Paths are passed on as they are, so their encoding makes no difference.
+TessaryResult trpc_blocking_FT_getFileEx(TessarySessionHandle *handle, char *remoteFileName, char *localFileName, boolean,
+                                         TessaryNBTicket *nbticket)
+{
+    const auto buffer = make_piece_buffer();
+    if (!buffer) return TESSARY_RESULT_SYSTEM_ERROR;
+    int64 total = 0; // only for the progress: what is there when it is read counts
+    const TessaryResult known = length_of(handle, remoteFileName, total);
+    if (known != TESSARY_RESULT_OK) return known;
+    LocalFile file = open_unbuffered(localFileName, "we");
+    if (!file) {
+        tessary_perror("open");
+        return TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
+    }
+
+    Receiver receiver(handle, remoteFileName);
+    const TessaryResult result = move_pieces(total, nbticket, [&](int64 received) -> Piece {
+        const Piece piece = receiver.receive(buffer.get(), received);
+        if (piece.result != TESSARY_RESULT_OK || piece.size < 1) return {piece.result, 0};
+        const auto size = static_cast<std::size_t>(piece.size);
+        if (std::fwrite(buffer.get(), 1, size, file.get()) != size) return {writing_failed(), 0};
+        return piece;
+    });
+    const bool closed = close_local(std::move(file));
+    return result == TESSARY_RESULT_OK && !closed ? writing_failed() : result;
+}

@@ -1,0 +1,140 @@
+// Whole files to the server.
+#include "api/files/transfer.h"
+#include "layers.h"
+
+using namespace zorp10;
+
+namespace {
+
+// What a server says of a whole file. Older ones lack such calls, which is no failure.
+TessaryResult verdict(TessaryResult answer)
+{
+    const bool lacks_it = answer == TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE || answer == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
+    return lacks_it ? TESSARY_RESULT_OK : answer;
+}
+
+// Sends the pieces of one file in the best way that the server has.
+class Sender {
+public:
+    Sender(TessarySessionHandle *session, char *file, bool push) : session_(session), file_(file), push_(push) {}
+
+    bool pushes() const { return push_; }
+
+    // Makes room for the new file.
+    void begin()
+    {
+        FT_delete(session_, file_, nullptr);
+        if (push_) adapt_pushes();
+        if (push_) connection_ = read(session_->server_handle->uid);
+    }
+
+    TessaryResult send(char *piece, int64 offset, int32 size)
+    {
+        if (wide_) {
+            if (push_) return pushed(trpc_physical_FT_pushBuffer64(session_, file_, piece, offset, size, nullptr));
+            const TessaryResult result = trpc_physical_FT_write64(session_, file_, piece, offset, size, nullptr);
+            if (result != TESSARY_RESULT_FUNCTION_NOT_AVAILABLE) return result;
+            tessary_trace1(__FILE__, __LINE__, "FT_write64 not supported!!\n");
+            wide_ = false;
+        }
+        if (!fits_older_calls(offset)) return TESSARY_RESULT_OFFSET_OUT_OF_RANGE;
+        const auto at = static_cast<int32>(offset);
+        if (push_) return pushed(trpc_physical_FT_pushBuffer(session_, file_, piece, at, size, nullptr));
+        return trpc_physical_FT_write(session_, file_, piece, at, size, nullptr);
+    }
+
+    // An empty push ends a pushed file. What went out over an earlier connection may be lost.
+    TessaryResult end_pushes()
+    {
+        const TessaryResult ended = verdict(pushed(trpc_physical_FT_pushBuffer(session_, file_, nullptr, 0, 0, nullptr)));
+        return read(session_->server_handle->uid) == connection_ ? ended : TESSARY_RESULT_CONNECTION_FAILED;
+    }
+
+private:
+    // They came with version 1.8 of the server's interface, and their offsets grew with 1.10.
+    void adapt_pushes()
+    {
+        int32 major = 0;
+        int32 minor = 0;
+        if (session_->server_handle) FT_query_api_version(session_->server_handle, &major, &minor, nullptr);
+        if (major < 1 || (major == 1 && minor < 8)) push_ = false;
+        if (major == 1 && minor < 10) wide_ = false;
+    }
+
+    static TessaryResult pushed(TessaryResult result) { return result == TESSARY_RESULT_NO_RETURN ? TESSARY_RESULT_OK : result; }
+
+    TessarySessionHandle *session_;
+    char *file_;
+    bool push_;
+    int32 connection_ = 0; // that the pushes go over
+    bool wide_ = true;
+};
+
+// Below 0: the file can't be read.
+int32 read_piece(std::FILE *file, char *buffer)
+{
+    const std::size_t size = std::fread(buffer, 1, piece_size, file);
+    return std::ferror(file) ? -1 : static_cast<int32>(size);
+}
+
+int64 size_of(std::FILE *file)
+{
+    std::fseek(file, 0, SEEK_END);
+    const int64 size = std::ftell(file);
+    std::rewind(file);
+    return size;
+}
+
+TessaryResult send_file(Sender &sender, const char *path, TessaryNBTicket *ticket)
+{
+    const auto buffer = make_piece_buffer();
+    if (!buffer) return TESSARY_RESULT_SYSTEM_ERROR;
+    const LocalFile file = open_unbuffered(path, "re");
+    if (!file) return TESSARY_RESULT_FILE_NOT_FOUND;
+    const int64 total = size_of(file.get());
+
+    // The server's earlier file is lost only for one that can be read.
+    int32 size = read_piece(file.get(), buffer.get());
+    if (size < 0) return TESSARY_RESULT_SYSTEM_ERROR;
+    sender.begin();
+
+    const TessaryResult result = move_pieces(total, ticket, [&](int64 sent) -> Piece {
+        if (sent > 0) size = read_piece(file.get(), buffer.get());
+        if (size < 1) return {size < 0 ? TESSARY_RESULT_SYSTEM_ERROR : TESSARY_RESULT_OK, 0};
+        const TessaryResult taken = sender.send(buffer.get(), sent, size);
+        return {taken, taken == TESSARY_RESULT_OK ? size : 0};
+    });
+    return sender.pushes() && result == TESSARY_RESULT_OK ? sender.end_pushes() : result;
+}
+
+TessaryResult upload(bool push, TessarySessionHandle *session, const char *local_file, char *remote_file, TessaryNBTicket *ticket)
+{
+    Sender sender(session, remote_file, push);
+    const TessaryResult result = send_file(sender, local_file, ticket);
+    if (sender.pushes()) return result;
+
+    // A server may take a piece and lose it.
+    const TessaryResult kept = verdict(trpc_blocking_FT_checkError(session, nullptr));
+    return result == TESSARY_RESULT_OK ? kept : result;
+}
+
+} // namespace
+
+TessaryResult trpc_blocking_FT_putFile(TessarySessionHandle *handle, char *localFileName, char *remoteFileName,
+                                       TessaryNBTicket *nbticket)
+{
+    return upload(false, handle, localFileName, remoteFileName, nbticket);
+}
+
+// Paths are passed on as they are, so their encoding makes no difference.
+TessaryResult trpc_blocking_FT_putFileEx(TessarySessionHandle *handle, char *localFileName, boolean, char *remoteFileName,
+                                         TessaryNBTicket *nbticket)
+{
+    return upload(false, handle, localFileName, remoteFileName, nbticket);
+}
+
+TessaryResult trpc_blocking_FT_pushFile(TessarySessionHandle *handle, char *localFileName, char *remoteFileName,
+                                        TessaryNBTicket *nbticket)
+{
+    return upload(true, handle, localFileName, remoteFileName, nbticket);
+}
