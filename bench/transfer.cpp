@@ -130,10 +130,10 @@ int main()
     std::ofstream(local) << std::string(piece_size * pieces, 'x');
     BareClient bare(server, remote, session.session_id);
     const auto upload = [&] {
-        expect(FT_putFile(&session, local.data(), remote.data(), nullptr) == TESSARY_RESULT_OK, "upload");
+        expect(FT_putFile(&session, local.c_str(), remote.c_str(), nullptr) == TESSARY_RESULT_OK, "upload");
     };
     const auto download = [&] {
-        expect(FT_getFile(&session, remote.data(), local.data(), nullptr) == TESSARY_RESULT_OK, "download");
+        expect(FT_getFile(&session, remote.c_str(), local.c_str(), nullptr) == TESSARY_RESULT_OK, "download");
     };
 
     report("upload, as a share of the bare throughput", ratio([&] { bare.upload(local); }, upload), "at least 0.90");

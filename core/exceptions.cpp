@@ -50,10 +50,10 @@ bool read_value(const char *value, Message &message)
     return end != value;
 }
 
-std::string localised(TessarySessionHandle *session, char *context, std::string key, std::string_view otherwise)
+std::string localised(TessarySessionHandle *session, const char *context, const std::string &key, std::string_view otherwise)
 {
     char *text = nullptr;
-    trpc_blocking_LOCL_getStringWithContext(session, context, key.data(), &text, nullptr);
+    trpc_blocking_LOCL_getStringWithContext(session, context, key.c_str(), &text, nullptr);
     const zorp10::CoreBlock owned(text);
     return std::string(text ? text : otherwise);
 }
@@ -80,7 +80,7 @@ std::string fill(std::string_view pattern, std::string_view placeholders, const 
 
 } // namespace
 
-void trpc_blocking_process_exception_subattributes(TessaryAttributes *attrs, char *topkey, TessarySessionHandle *locl,
+void trpc_blocking_process_exception_subattributes(TessaryAttributes *attrs, const char *topkey, TessarySessionHandle *locl,
                                                    char **output_buf)
 {
     if (!output_buf) return;

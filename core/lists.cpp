@@ -50,7 +50,7 @@ void *trpc_blocking_tessary_calloc(int32 nmemb, int32 size) { return tessary_cor
 
 void *trpc_blocking_tessary_realloc(void *ptr, int32 size) { return tessary_core_realloc(ptr, size); }
 
-char *trpc_blocking_tessary_strdup(char *input_string) { return tessary_core_strdup(input_string); }
+char *trpc_blocking_tessary_strdup(const char *input_string) { return tessary_core_strdup(input_string); }
 
 void trpc_blocking_tessary_free(void *ptr) { tessary_core_free(ptr); }
 
@@ -70,7 +70,7 @@ void trpc_blocking_duplicateTessaryAttributes(TessaryAttributes **dest, TessaryA
     if (dest) *dest = static_cast<TessaryAttributes *>(zorp10::copy_record(zorp10::record_TessaryAttributes, source));
 }
 
-void trpc_blocking_tessary_update_attribute(TessaryAttributes *attrs, char *key, char *value, boolean locked)
+void trpc_blocking_tessary_update_attribute(TessaryAttributes *attrs, const char *key, const char *value, boolean locked)
 {
     if (!attrs || !key) return;
     // A caller may pass the very text that the entry holds, so it is copied before the old one goes.

@@ -58,7 +58,7 @@ void trpc_blocking_tessary_macromanToAnsi(char *buf, int64 size) { convert(macro
 
 void trpc_blocking_tessary_ansiToMacroman(char *buf, int64 size) { convert(ansi_to_macroman, buf, size); }
 
-void trpc_blocking_tessary_hexify(char **result, uint8 *source, int32 length)
+void trpc_blocking_tessary_hexify(char **result, const uint8 *source, int32 length)
 {
     if (!result) return;
     *result = nullptr;
@@ -72,7 +72,7 @@ void trpc_blocking_tessary_hexify(char **result, uint8 *source, int32 length)
     *result = text;
 }
 
-void trpc_blocking_tessary_unhexify(uint8 **result, int32 *length, char *source)
+void trpc_blocking_tessary_unhexify(uint8 **result, int32 *length, const char *source)
 {
     if (!result) return;
     *result = nullptr;

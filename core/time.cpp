@@ -34,7 +34,7 @@ void trpc_blocking_tessary_intTimeToString(int64 t, char **strOut)
 }
 
 // Reads "seconds:microseconds_anything", all but the seconds optional.
-void trpc_blocking_tessary_stringTimeToString(char *strIn, boolean keep_usec, char **strOut)
+void trpc_blocking_tessary_stringTimeToString(const char *strIn, boolean keep_usec, char **strOut)
 {
     if (!strOut) return;
     *strOut = nullptr;

@@ -26,7 +26,7 @@ static TessaryResult wait_for(const char *what, TessaryResult started, TessaryNB
     return result;
 }
 
-static void show_folder(TessarySessionHandle *files, char *folder)
+static void show_folder(TessarySessionHandle *files, const char *folder)
 {
     TessaryDirList *list = NULL;
     if (FT_dirList(files, folder, &list, NULL) != TESSARY_RESULT_OK || !list) return;
@@ -47,7 +47,7 @@ TessaryResult transfer_a_poster(TessaryServerHandle *server)
     TessaryResult result = FT_openSession(server, &files, NULL);
     if (result != TESSARY_RESULT_OK) return result;
 
-    char path[] = "zorp10-poster.txt";
+    const char *const path = "zorp10-poster.txt";
     TessaryNBTicket ticket;
     NB_zero(&ticket);
     draw_poster(path);

@@ -18,31 +18,32 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DEV_getMessages(ZORP_INOUT TessaryServ
                                                           ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printPage2(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                         ZORP_CREDENTIAL char *username,
-                                                         ZORP_MASKED ZORP_CREDENTIAL char *password, int32 device_index,
+                                                         ZORP_CREDENTIAL const char *username,
+                                                         ZORP_MASKED ZORP_CREDENTIAL const char *password, int32 device_index,
                                                          TessaryPage page, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printPage(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index,
                                                         TessaryPage page, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printAlignmentPage2(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                                  ZORP_CREDENTIAL char *username,
-                                                                  ZORP_MASKED ZORP_CREDENTIAL char *password, int32 device_index,
-                                                                  char *tray_name, int32 duplex, char *pageSize, ZORP_TICKET);
+                                                                  ZORP_CREDENTIAL const char *username,
+                                                                  ZORP_MASKED ZORP_CREDENTIAL const char *password,
+                                                                  int32 device_index, const char *tray_name, int32 duplex,
+                                                                  const char *pageSize, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printAlignmentPage(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                                 int32 device_index, char *tray_name, int32 duplex,
-                                                                 char *pageSize, ZORP_TICKET);
+                                                                 int32 device_index, const char *tray_name, int32 duplex,
+                                                                 const char *pageSize, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printAlignmentConfirmationPage2(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                                              ZORP_CREDENTIAL char *username,
-                                                                              ZORP_MASKED ZORP_CREDENTIAL char *password,
-                                                                              int32 device_index, char *tray_name, int32 duplex,
-                                                                              char *pageSize, ZORP_TICKET);
+                                                                              ZORP_CREDENTIAL const char *username,
+                                                                              ZORP_MASKED ZORP_CREDENTIAL const char *password,
+                                                                              int32 device_index, const char *tray_name,
+                                                                              int32 duplex, const char *pageSize, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printAlignmentConfirmationPage(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                                             int32 device_index, char *tray_name, int32 duplex,
-                                                                             char *pageSize, ZORP_TICKET);
+                                                                             int32 device_index, const char *tray_name,
+                                                                             int32 duplex, const char *pageSize, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_getPageName(ZORP_INOUT TessaryServerHandle *server_handle, TessaryPage page,
                                                           ZORP_NEW char **page_key, ZORP_TICKET);
@@ -57,17 +58,17 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DEV_getFineAlignTrayInfo(
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_setFineAlignment(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index,
                                                                int32 tray_num, float32 valA, float32 valB, float32 valC,
-                                                               char *pageSize, ZORP_TICKET);
+                                                               const char *pageSize, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_setDuplexFineAlignment(ZORP_INOUT TessaryServerHandle *server_handle,
                                                                      int32 device_index, int32 tray_num, float32 valA,
                                                                      float32 valB, float32 valC, float32 duplex_valA,
-                                                                     float32 duplex_valB, float32 duplex_valC, char *pageSize,
-                                                                     ZORP_TICKET);
+                                                                     float32 duplex_valB, float32 duplex_valC,
+                                                                     const char *pageSize, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_diagnostic(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                         ZORP_CREDENTIAL char *username,
-                                                         ZORP_MASKED ZORP_CREDENTIAL char *password, int32 device_index,
+                                                         ZORP_CREDENTIAL const char *username,
+                                                         ZORP_MASKED ZORP_CREDENTIAL const char *password, int32 device_index,
                                                          TessaryDeviceDiagnostic diagnostic_type, int32 time, ZORP_TICKET);
 
 ZORP_END

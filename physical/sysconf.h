@@ -14,16 +14,17 @@ ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_saveConfigByCategories(
     ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_restoreConfiguration(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                                       char *filename, ZORP_TICKET);
+                                                                       const char *filename, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_restoreConfigByCategories(
     ZORP_INOUT TessaryServerHandle *server_handle, ZORP_ARRAY(char *, categories, n_categories),
-    ZORP_NEW_ARRAY(TessarySaveRestoreStatus, results, n_categories), ZORP_INOUT int32 *n_categories, char *filename, ZORP_TICKET);
+    ZORP_NEW_ARRAY(TessarySaveRestoreStatus, results, n_categories), ZORP_INOUT int32 *n_categories, const char *filename,
+    ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_getSystemConfiguration(ZORP_INOUT TessaryServerHandle *server_handle,
                                                                          TessaryEcsFlags ecs_flags,
-                                                                         TessaryEcsFileFormat file_format, char *client_locale,
-                                                                         ZORP_NEW char **filename,
+                                                                         TessaryEcsFileFormat file_format,
+                                                                         const char *client_locale, ZORP_NEW char **filename,
                                                                          ZORP_OUT TessaryEcsStatus *results, ZORP_TICKET);
 
 ZORP_END

@@ -264,6 +264,7 @@ private:
     void array(Variable &variable)
     {
         expect("(");
+        const std::string qualifier = take_if("const") ? "const " : "";
         std::string element = type(variable);
         variable.name = word();
         expect(",");
@@ -272,7 +273,7 @@ private:
         if (variable.stars == 0) element += " ";
         const bool is_new = variable.shape == Shape::new_array;
         variable.declaration = element + (is_new ? "(*" + variable.name + ")[]" : variable.name + "[]");
-        variable.prototype = element + (is_new ? "**" : "*") + variable.name;
+        variable.prototype = qualifier + element + (is_new ? "**" : "*") + variable.name;
     }
 
     std::string type(Variable &variable)
@@ -286,11 +287,11 @@ private:
         return text;
     }
 
-    // The trace shows the declaration as it stands here, odd blanks included.
+    // The trace shows the declaration as it stands here, odd blanks included, but without a "const" before it.
     void plain(Variable &variable)
     {
+        const std::string qualifier = take_if("const") ? "const " : "";
         const char *const begin = now().text.data();
-        take_if("const");
         take_if("enum");
         variable.type = word("a type");
         while (take_if("*")) ++variable.stars;
@@ -307,7 +308,7 @@ private:
         }
         variable.declaration.assign(begin, now().text.data());
         if (variable.declaration.find('\n') != std::string::npos) fail("the end of the declaration on the same line");
-        variable.prototype = variable.declaration;
+        variable.prototype = qualifier + variable.declaration;
     }
 
     std::string path_;

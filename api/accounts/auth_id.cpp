@@ -64,7 +64,7 @@ bool is_marked_ldap(const TessaryAttributes *attributes)
 }
 
 // The domain as the server writes it, or as it was given when the server doesn't say.
-CoreBlock resolve(TessaryServerHandle *server_handle, char *domain)
+CoreBlock resolve(TessaryServerHandle *server_handle, const char *domain)
 {
     char *resolved = nullptr;
     if (domain) AUTH_resolveLdapDomain(server_handle, domain, &resolved, nullptr);
@@ -73,20 +73,20 @@ CoreBlock resolve(TessaryServerHandle *server_handle, char *domain)
 
 } // namespace
 
-void trpc_blocking_AUTH_setLdapNameEx(char *name, char *domain, char **auth_id)
+void trpc_blocking_AUTH_setLdapNameEx(const char *name, const char *domain, char **auth_id)
 {
     if (auth_id) *auth_id = encode(domain, name).release();
 }
 
-void trpc_blocking_AUTH_getLdapNameEx(char *auth_id, char **name, char **domain)
+void trpc_blocking_AUTH_getLdapNameEx(const char *auth_id, char **name, char **domain)
 {
     const Parts parts = auth_id ? decode(auth_id) : Parts{};
     if (name) *name = copy_unless_empty(parts.name);
     if (domain) *domain = copy_unless_empty(parts.domain);
 }
 
-TessaryResult trpc_blocking_AUTH_getAuthID(char *id, char *domain, TessaryAuthType type, TessaryAttributes *attr, char **auth_id,
-                                           TessaryAuthType *auth_type, TessaryNBTicket *)
+TessaryResult trpc_blocking_AUTH_getAuthID(const char *id, const char *domain, TessaryAuthType type, TessaryAttributes *attr,
+                                           char **auth_id, TessaryAuthType *auth_type, TessaryNBTicket *)
 {
     if (!id || !*id || !auth_id) return TESSARY_RESULT_BAD_PARAM;
     const bool is_ldap = type == TESSARY_AUTH_TYPE_LDAP || is_marked_ldap(attr);
@@ -96,14 +96,14 @@ TessaryResult trpc_blocking_AUTH_getAuthID(char *id, char *domain, TessaryAuthTy
     return *auth_id ? TESSARY_RESULT_OK : TESSARY_RESULT_BAD_PARAM;
 }
 
-TessaryResult trpc_blocking_AUTH_getAuthIDEx(TessaryServerHandle *server_handle, char *id, char *domain, TessaryAuthType type,
-                                             TessaryAttributes *attr, char **auth_id, TessaryAuthType *auth_type,
-                                             TessaryNBTicket *)
+TessaryResult trpc_blocking_AUTH_getAuthIDEx(TessaryServerHandle *server_handle, const char *id, const char *domain,
+                                             TessaryAuthType type, TessaryAttributes *attr, char **auth_id,
+                                             TessaryAuthType *auth_type, TessaryNBTicket *)
 {
     return trpc_blocking_AUTH_getAuthID(id, resolve(server_handle, domain).get(), type, attr, auth_id, auth_type, nullptr);
 }
 
-TessaryResult trpc_blocking_AUTH_getAuthIDAndType(TessaryServerHandle *, char *id, char *domain, TessaryAuthType type,
+TessaryResult trpc_blocking_AUTH_getAuthIDAndType(TessaryServerHandle *, const char *id, const char *domain, TessaryAuthType type,
                                                   TessaryAttributes *attr, char **auth_id, TessaryAuthType *auth_type,
                                                   TessaryNBTicket *)
 {

@@ -42,7 +42,7 @@ struct Free {
 } // namespace
 
 // Judges a copy, so that nobody changes it meanwhile. The call trace shows that it is taken and released.
-TessaryResult trpc_blocking_AUTH_analyzePassword(char *password)
+TessaryResult trpc_blocking_AUTH_analyzePassword(const char *password)
 {
     if (!password) return TESSARY_RESULT_AUTH_PWD_LIMIT_FAIL;
     const std::size_t length = ::strnlen(password, std::numeric_limits<int32>::max() - 1);
@@ -53,7 +53,7 @@ TessaryResult trpc_blocking_AUTH_analyzePassword(char *password)
 }
 
 // A server without a rule takes every password.
-TessaryResult trpc_blocking_AUTH_analyzePasswordEx(TessaryServerHandle *server_handle, char *password, TessaryNBTicket *)
+TessaryResult trpc_blocking_AUTH_analyzePasswordEx(TessaryServerHandle *server_handle, const char *password, TessaryNBTicket *)
 {
     const TessaryResult result = trpc_physical_AUTH_analyzePasswordEx(server_handle, password, nullptr);
     return result == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE ? TESSARY_RESULT_OK : result;

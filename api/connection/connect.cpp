@@ -180,67 +180,72 @@ TessaryResult init_connect(ConnectSettings settings, TessaryServerHandle *handle
 
 using zorp10::init_connect;
 
-TessaryResult trpc_blocking_INIT_connect(char *hostname, char *username, char *password, char *application_name,
-                                         char *application_key, char *protocol, int32 port, int32 trpc_version,
-                                         int32 timeout_seconds, int32 max_tries, boolean auto_reconnect,
-                                         TessaryServerHandle **server_handle, TessaryNBTicket *ticket)
+TessaryResult trpc_blocking_INIT_connect(const char *hostname, const char *username, const char *password,
+                                         const char *application_name, const char *application_key, const char *protocol,
+                                         int32 port, int32 trpc_version, int32 timeout_seconds, int32 max_tries,
+                                         boolean auto_reconnect, TessaryServerHandle **server_handle, TessaryNBTicket *ticket)
 {
     return init_connect({hostname, username, password, application_name, application_key, protocol, port, trpc_version,
                          timeout_seconds, max_tries, auto_reconnect != 0},
                         nullptr, server_handle, ticket);
 }
 
-TessaryResult trpc_blocking_INIT_connectUTF8(char *hostname, char *username, char *password, char *application_name,
-                                             char *application_key, char *protocol, int32 port, int32 trpc_version,
-                                             int32 timeout_seconds, int32 max_tries, boolean auto_reconnect,
-                                             TessaryServerHandle **server_handle, TessaryNBTicket *ticket)
+TessaryResult trpc_blocking_INIT_connectUTF8(const char *hostname, const char *username, const char *password,
+                                             const char *application_name, const char *application_key, const char *protocol,
+                                             int32 port, int32 trpc_version, int32 timeout_seconds, int32 max_tries,
+                                             boolean auto_reconnect, TessaryServerHandle **server_handle, TessaryNBTicket *ticket)
 {
     return init_connect({hostname, username, password, application_name, application_key, protocol, port, trpc_version,
                          timeout_seconds, max_tries, auto_reconnect != 0, /*utf8*/ true},
                         nullptr, server_handle, ticket);
 }
 
-TessaryResult trpc_blocking_INIT_connect_auto(char *hostname, char *username, char *password, char *application_name,
-                                              char *application_key, char *protocol, int32 port, int32 trpc_version,
-                                              int32 timeout_seconds, int32 max_tries, boolean auto_reconnect, boolean,
-                                              TessaryServerHandle **server_handle, TessaryNBTicket *ticket)
+TessaryResult trpc_blocking_INIT_connect_auto(const char *hostname, const char *username, const char *password,
+                                              const char *application_name, const char *application_key, const char *protocol,
+                                              int32 port, int32 trpc_version, int32 timeout_seconds, int32 max_tries,
+                                              boolean auto_reconnect, boolean, TessaryServerHandle **server_handle,
+                                              TessaryNBTicket *ticket)
 {
     return trpc_blocking_INIT_connect(hostname, username, password, application_name, application_key, protocol, port,
                                       trpc_version, timeout_seconds, max_tries, auto_reconnect, server_handle, ticket);
 }
 
-TessaryResult trpc_blocking_INIT_connectUTF8_auto(char *hostname, char *username, char *password, char *application_name,
-                                                  char *application_key, char *protocol, int32 port, int32 trpc_version,
-                                                  int32 timeout_seconds, int32 max_tries, boolean auto_reconnect, boolean,
-                                                  TessaryServerHandle **server_handle, TessaryNBTicket *ticket)
+TessaryResult trpc_blocking_INIT_connectUTF8_auto(const char *hostname, const char *username, const char *password,
+                                                  const char *application_name, const char *application_key, const char *protocol,
+                                                  int32 port, int32 trpc_version, int32 timeout_seconds, int32 max_tries,
+                                                  boolean auto_reconnect, boolean, TessaryServerHandle **server_handle,
+                                                  TessaryNBTicket *ticket)
 {
     return trpc_blocking_INIT_connectUTF8(hostname, username, password, application_name, application_key, protocol, port,
                                           trpc_version, timeout_seconds, max_tries, auto_reconnect, server_handle, ticket);
 }
 
-TessaryResult trpc_blocking_INIT_connectToServer(char *hostname, char *username, char *password, TessaryServerHandle *handle,
-                                                 TessaryNBTicket *ticket)
+TessaryResult trpc_blocking_INIT_connectToServer(const char *hostname, const char *username, const char *password,
+                                                 TessaryServerHandle *handle, TessaryNBTicket *ticket)
 {
     return init_connect({.hostname = hostname, .username = username, .password = password}, handle, nullptr, ticket);
 }
 
-TessaryResult trpc_blocking_INIT_connectToNonStandardServer(char *hostname, char *username, char *password, char *protocol,
-                                                            int32 port, int32 trpc_version, int32 timeout_seconds,
-                                                            TessaryServerHandle *handle, TessaryNBTicket *ticket)
+TessaryResult trpc_blocking_INIT_connectToNonStandardServer(const char *hostname, const char *username, const char *password,
+                                                            const char *protocol, int32 port, int32 trpc_version,
+                                                            int32 timeout_seconds, TessaryServerHandle *handle,
+                                                            TessaryNBTicket *ticket)
 {
     return trpc_blocking_INIT_connectNonStdWithKey(hostname, username, password, nullptr, nullptr, protocol, port, trpc_version,
                                                    timeout_seconds, handle, ticket);
 }
 
-TessaryResult trpc_blocking_INIT_connectWithKey(char *hostname, char *username, char *password, char *application_name,
-                                                char *application_key, TessaryServerHandle *handle, TessaryNBTicket *ticket)
+TessaryResult trpc_blocking_INIT_connectWithKey(const char *hostname, const char *username, const char *password,
+                                                const char *application_name, const char *application_key,
+                                                TessaryServerHandle *handle, TessaryNBTicket *ticket)
 {
     return init_connect({hostname, username, password, application_name, application_key}, handle, nullptr, ticket);
 }
 
-TessaryResult trpc_blocking_INIT_connectNonStdWithKey(char *hostname, char *username, char *password, char *application_name,
-                                                      char *application_key, char *protocol, int32 port, int32 trpc_version,
-                                                      int32 timeout_seconds, TessaryServerHandle *handle, TessaryNBTicket *ticket)
+TessaryResult trpc_blocking_INIT_connectNonStdWithKey(const char *hostname, const char *username, const char *password,
+                                                      const char *application_name, const char *application_key,
+                                                      const char *protocol, int32 port, int32 trpc_version, int32 timeout_seconds,
+                                                      TessaryServerHandle *handle, TessaryNBTicket *ticket)
 {
     return init_connect(
         {hostname, username, password, application_name, application_key, protocol, port, trpc_version, timeout_seconds}, handle,

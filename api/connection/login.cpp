@@ -63,10 +63,9 @@ bool offers(const char *call, Open open, Close close)
 
 bool offers_printing(TessaryServerHandle *handle)
 {
-    char printer[] = "hold";
-    char probe[] = "mossgale";
+    const char *const probe = "mossgale";
     const auto open = [&](TessarySessionHandle *session) {
-        return trpc_physical_trpc_blocking_DL_openSession(handle, printer, probe, probe, probe, probe, session, nullptr);
+        return trpc_physical_trpc_blocking_DL_openSession(handle, "hold", probe, probe, probe, probe, session, nullptr);
     };
     return offers("DL_openSession", open, DL_cancel);
 }
@@ -157,13 +156,14 @@ void process_connection_username(TessaryServerHandle *handle)
         user.erase(0, separator + 2);
         type = TESSARY_AUTH_TYPE_LDAP;
     }
-    char *const domain_name = domain.empty() ? nullptr : domain.data();
+    const char *const domain_name = domain.empty() ? nullptr : domain.c_str();
     DEBUG_TRACE("process_connection_username: calling AUTH_getAuthIDEx: typei=[ %d ]  domain_name=[ %s ]  user_id=[ %s ]\n", type,
                 domain_name, user.c_str());
 
     char *auth_id = nullptr;
     TessaryAuthType auth_type = TESSARY_AUTH_TYPE_NONE;
-    const TessaryResult result = AUTH_getAuthIDEx(handle, user.data(), domain_name, type, nullptr, &auth_id, &auth_type, nullptr);
+    const TessaryResult result =
+        AUTH_getAuthIDEx(handle, user.c_str(), domain_name, type, nullptr, &auth_id, &auth_type, nullptr);
     const CoreBlock name(auth_id);
     if (result != TESSARY_RESULT_OK) {
         tessary_trace1(__FILE__, __LINE__, "process_connection_username: AUTH_getAuthIDEx: result=[ %d ]\n", result);

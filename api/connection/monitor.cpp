@@ -58,8 +58,7 @@ TessaryResult trpc_blocking_INIT_monitorServer(TessaryServerHandle *handle, int3
     if (poll_seconds < 1) poll_seconds = default_poll;
     if (timeout_seconds < 1) timeout_seconds = default_timeout;
 
-    char protocol[] = "trpc/ssl";
-    if (!tessary_is_tls(handle)) protocol[4] = '\0';
+    const char *const protocol = tessary_is_tls(handle) ? "trpc/ssl" : "trpc";
     TessaryServerHandle second{};
     const int32 connect_timeout = std::clamp(timeout_seconds, shortest_connect, longest_connect);
     if (INIT_connectToNonStandardServer(read(handle->hostname), nullptr, nullptr, protocol, port_of(handle), -1, connect_timeout,

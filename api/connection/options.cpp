@@ -160,7 +160,7 @@ TessaryResult trpc_blocking_INIT_getConnectedAddress(TessaryServerHandle *handle
 
 // --- Who is connected
 
-TessaryResult trpc_blocking_INIT_reviseConnection(TessaryServerHandle *handle, char *new_username, char *new_password,
+TessaryResult trpc_blocking_INIT_reviseConnection(TessaryServerHandle *handle, const char *new_username, const char *new_password,
                                                   TessaryNBTicket *)
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
@@ -172,7 +172,7 @@ TessaryResult trpc_blocking_INIT_reviseConnection(TessaryServerHandle *handle, c
     return result;
 }
 
-TessaryResult trpc_blocking_INIT_setClientVersion(TessaryServerHandle *handle, char *client_key, char *client_version,
+TessaryResult trpc_blocking_INIT_setClientVersion(TessaryServerHandle *handle, const char *client_key, const char *client_version,
                                                   TessaryNBTicket *)
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
@@ -193,7 +193,7 @@ TessaryResult trpc_blocking_INIT_forceUnsafeArchiveBehaviour(TessaryServerHandle
     return TESSARY_RESULT_OK;
 }
 
-TessaryResult trpc_blocking_INIT_enableDumpFile(TessaryServerHandle *handle, char *target)
+TessaryResult trpc_blocking_INIT_enableDumpFile(TessaryServerHandle *handle, const char *target)
 {
     tshx *const record = tessary_get_tshx(handle);
     if (!record) return TESSARY_RESULT_INVALID_HANDLE;

@@ -4,7 +4,8 @@
 
 namespace {
 
-using Open = TessaryResult(TessaryServerHandle *, char *username, char *password, TessarySessionHandle *, TessaryNBTicket *);
+using Open = TessaryResult(TessaryServerHandle *, const char *username, const char *password, TessarySessionHandle *,
+                           TessaryNBTicket *);
 
 TessaryResult open_session(Open *physical, TessaryServerHandle *server_handle, TessarySessionHandle *session)
 {

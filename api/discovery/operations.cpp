@@ -44,10 +44,10 @@ try {
 
 } // namespace
 
-TessaryResult trpc_blocking_DISCOV_getQuarnList(int32 timeout_seconds, int32 packets_per_second, char *ip_lo, char *ip_hi,
-                                                TessaryAttributes *, void (*callback)(TessaryDiscoveredQuarnEx *, void *),
-                                                void *local_state, TessaryDiscoveredQuarnEx ***quarns, int32 *num_quarns,
-                                                TessaryNBTicket *nbticket)
+TessaryResult trpc_blocking_DISCOV_getQuarnList(int32 timeout_seconds, int32 packets_per_second, const char *ip_lo,
+                                                const char *ip_hi, TessaryAttributes *,
+                                                void (*callback)(TessaryDiscoveredQuarnEx *, void *), void *local_state,
+                                                TessaryDiscoveredQuarnEx ***quarns, int32 *num_quarns, TessaryNBTicket *nbticket)
 {
     if (quarns) *quarns = nullptr;
     if (quarns && num_quarns) *num_quarns = 0;
@@ -63,7 +63,7 @@ TessaryResult trpc_blocking_DISCOV_getQuarnList(int32 timeout_seconds, int32 pac
 }
 
 TessaryResult trpc_blocking_DISCOV_getQuarnListEx(int32 timeout_seconds, TessaryDiscoveredQuarn ***quarns, int32 *num_quarns,
-                                                  char *ip_lo, char *ip_hi, TessaryNBTicket *nbticket)
+                                                  const char *ip_lo, const char *ip_hi, TessaryNBTicket *nbticket)
 {
     if (!quarns || !num_quarns) return TESSARY_RESULT_BAD_PARAM;
     *num_quarns = 0;
@@ -74,7 +74,7 @@ TessaryResult trpc_blocking_DISCOV_getQuarnListEx(int32 timeout_seconds, Tessary
     });
 }
 
-TessaryResult trpc_blocking_DISCOV_getQuarnListExCallback(int32 timeout_seconds, char *ip_lo, char *ip_hi,
+TessaryResult trpc_blocking_DISCOV_getQuarnListExCallback(int32 timeout_seconds, const char *ip_lo, const char *ip_hi,
                                                           void (*callback)(TessaryDiscoveredQuarn *, void *), void *local_state,
                                                           TessaryNBTicket *)
 {
@@ -108,7 +108,7 @@ TessaryResult trpc_blocking_DISCOV_freeQuarnList(TessaryDiscoveredQuarn ***quarn
     return TESSARY_RESULT_OK;
 }
 
-TessaryResult trpc_blocking_DISCOV_isHostLocal(char *host, int32 *flag, TessaryNBTicket *)
+TessaryResult trpc_blocking_DISCOV_isHostLocal(const char *host, int32 *flag, TessaryNBTicket *)
 {
     if (!host || !flag) return TESSARY_RESULT_BAD_PARAM;
     *flag = 0;

@@ -6,12 +6,12 @@
 
 using namespace zorp10;
 
-TessaryResult trpc_blocking_FT_open(TessarySessionHandle *, char *, TessaryNBTicket *) { return TESSARY_RESULT_OK; }
+TessaryResult trpc_blocking_FT_open(TessarySessionHandle *, const char *, TessaryNBTicket *) { return TESSARY_RESULT_OK; }
 
-TessaryResult trpc_blocking_FT_close(TessarySessionHandle *, char *, TessaryNBTicket *) { return TESSARY_RESULT_OK; }
+TessaryResult trpc_blocking_FT_close(TessarySessionHandle *, const char *, TessaryNBTicket *) { return TESSARY_RESULT_OK; }
 
-TessaryResult trpc_blocking_FT_write(TessarySessionHandle *handle, char *remoteFileName, char *buf, int32 offset, int32 length,
-                                     TessaryNBTicket *nbticket)
+TessaryResult trpc_blocking_FT_write(TessarySessionHandle *handle, const char *remoteFileName, const char *buf, int32 offset,
+                                     int32 length, TessaryNBTicket *nbticket)
 {
     if (!buf || length < 1) return TESSARY_RESULT_BAD_PARAM;
     return move_pieces(length, nbticket, [&](int64 written) -> Piece {
@@ -24,15 +24,15 @@ TessaryResult trpc_blocking_FT_write(TessarySessionHandle *handle, char *remoteF
     });
 }
 
-TessaryResult trpc_blocking_FT_write64(TessarySessionHandle *handle, char *remoteFileName, char *buf, int64 offset, int32 length,
-                                       TessaryNBTicket *)
+TessaryResult trpc_blocking_FT_write64(TessarySessionHandle *handle, const char *remoteFileName, const char *buf, int64 offset,
+                                       int32 length, TessaryNBTicket *)
 {
     if (!buf && length > 0) return TESSARY_RESULT_BAD_PARAM;
     return trpc_physical_FT_write64(handle, remoteFileName, buf, offset, length, nullptr);
 }
 
-TessaryResult trpc_blocking_FT_read(TessarySessionHandle *handle, char *remoteFileName, char *buf, int32 offset, int32 *length,
-                                    TessaryNBTicket *nbticket)
+TessaryResult trpc_blocking_FT_read(TessarySessionHandle *handle, const char *remoteFileName, char *buf, int32 offset,
+                                    int32 *length, TessaryNBTicket *nbticket)
 {
     const int32 wanted = length ? std::exchange(*length, 0) : 0;
     if (!buf || wanted < 1) return TESSARY_RESULT_BAD_PARAM;

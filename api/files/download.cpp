@@ -8,7 +8,7 @@ using namespace zorp10;
 
 namespace {
 
-TessaryResult length_of(TessarySessionHandle *session, char *file, int64 &length)
+TessaryResult length_of(TessarySessionHandle *session, const char *file, int64 &length)
 {
     const TessaryResult result = FT_getFileLength64(session, file, &length, nullptr);
     if (result != TESSARY_RESULT_FUNCTION_NOT_AVAILABLE) return result;
@@ -21,7 +21,7 @@ TessaryResult length_of(TessarySessionHandle *session, char *file, int64 &length
 // Asks for the pieces of one file in the best way that the server has.
 class Receiver {
 public:
-    Receiver(TessarySessionHandle *session, char *file) : session_(session), file_(file) {}
+    Receiver(TessarySessionHandle *session, const char *file) : session_(session), file_(file) {}
 
     Piece receive(char *buffer, int64 offset)
     {
@@ -39,7 +39,7 @@ public:
 
 private:
     TessarySessionHandle *session_;
-    char *file_;
+    const char *file_;
     bool wide_ = true;
 };
 
@@ -52,15 +52,15 @@ TessaryResult writing_failed()
 
 } // namespace
 
-TessaryResult trpc_blocking_FT_getFile(TessarySessionHandle *handle, char *remoteFileName, char *localFileName,
+TessaryResult trpc_blocking_FT_getFile(TessarySessionHandle *handle, const char *remoteFileName, const char *localFileName,
                                        TessaryNBTicket *nbticket)
 {
     return trpc_blocking_FT_getFileEx(handle, remoteFileName, localFileName, false, nbticket);
 }
 
 // Paths are passed on as they are, so their encoding makes no difference.
-TessaryResult trpc_blocking_FT_getFileEx(TessarySessionHandle *handle, char *remoteFileName, char *localFileName, boolean,
-                                         TessaryNBTicket *nbticket)
+TessaryResult trpc_blocking_FT_getFileEx(TessarySessionHandle *handle, const char *remoteFileName, const char *localFileName,
+                                         boolean, TessaryNBTicket *nbticket)
 {
     const auto buffer = make_piece_buffer();
     if (!buffer) return TESSARY_RESULT_SYSTEM_ERROR;

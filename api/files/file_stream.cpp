@@ -130,7 +130,7 @@ TessaryResult ft_stream_writer(void *stream)
     return result;
 }
 
-TessaryResult trpc_blocking_FT_streamFile(TessarySessionHandle *handle, char *remoteFileName, char *localFileName,
+TessaryResult trpc_blocking_FT_streamFile(TessarySessionHandle *handle, const char *remoteFileName, const char *localFileName,
                                           TessaryNBTicket *)
 {
     LocalFile file = open_local(localFileName, "we");

@@ -16,7 +16,7 @@ TessaryResult verdict(TessaryResult answer)
 // Sends the pieces of one file in the best way that the server has.
 class Sender {
 public:
-    Sender(TessarySessionHandle *session, char *file, bool push) : session_(session), file_(file), push_(push) {}
+    Sender(TessarySessionHandle *session, const char *file, bool push) : session_(session), file_(file), push_(push) {}
 
     bool pushes() const { return push_; }
 
@@ -28,7 +28,7 @@ public:
         if (push_) connection_ = read(session_->server_handle->uid);
     }
 
-    TessaryResult send(char *piece, int64 offset, int32 size)
+    TessaryResult send(const char *piece, int64 offset, int32 size)
     {
         if (wide_) {
             if (push_) return pushed(trpc_physical_FT_pushBuffer64(session_, file_, piece, offset, size, nullptr));
@@ -64,7 +64,7 @@ private:
     static TessaryResult pushed(TessaryResult result) { return result == TESSARY_RESULT_NO_RETURN ? TESSARY_RESULT_OK : result; }
 
     TessarySessionHandle *session_;
-    char *file_;
+    const char *file_;
     bool push_;
     int32 connection_ = 0; // that the pushes go over
     bool wide_ = true;
@@ -107,7 +107,8 @@ TessaryResult send_file(Sender &sender, const char *path, TessaryNBTicket *ticke
     return sender.pushes() && result == TESSARY_RESULT_OK ? sender.end_pushes() : result;
 }
 
-TessaryResult upload(bool push, TessarySessionHandle *session, const char *local_file, char *remote_file, TessaryNBTicket *ticket)
+TessaryResult upload(bool push, TessarySessionHandle *session, const char *local_file, const char *remote_file,
+                     TessaryNBTicket *ticket)
 {
     Sender sender(session, remote_file, push);
     const TessaryResult result = send_file(sender, local_file, ticket);
@@ -120,20 +121,20 @@ TessaryResult upload(bool push, TessarySessionHandle *session, const char *local
 
 } // namespace
 
-TessaryResult trpc_blocking_FT_putFile(TessarySessionHandle *handle, char *localFileName, char *remoteFileName,
+TessaryResult trpc_blocking_FT_putFile(TessarySessionHandle *handle, const char *localFileName, const char *remoteFileName,
                                        TessaryNBTicket *nbticket)
 {
     return upload(false, handle, localFileName, remoteFileName, nbticket);
 }
 
 // Paths are passed on as they are, so their encoding makes no difference.
-TessaryResult trpc_blocking_FT_putFileEx(TessarySessionHandle *handle, char *localFileName, boolean, char *remoteFileName,
-                                         TessaryNBTicket *nbticket)
+TessaryResult trpc_blocking_FT_putFileEx(TessarySessionHandle *handle, const char *localFileName, boolean,
+                                         const char *remoteFileName, TessaryNBTicket *nbticket)
 {
     return upload(false, handle, localFileName, remoteFileName, nbticket);
 }
 
-TessaryResult trpc_blocking_FT_pushFile(TessarySessionHandle *handle, char *localFileName, char *remoteFileName,
+TessaryResult trpc_blocking_FT_pushFile(TessarySessionHandle *handle, const char *localFileName, const char *remoteFileName,
                                         TessaryNBTicket *nbticket)
 {
     return upload(true, handle, localFileName, remoteFileName, nbticket);

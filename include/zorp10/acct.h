@@ -88,14 +88,14 @@ ZORP_REMOTE TessaryResult ACCT_getJobLogWithSelectedAttributesEx(
 
 ZORP_CLIENT TessaryResult ACCT_searchLogByJobID(
     TessarySessionHandle *handle,
-    char *JobID,
+    const char *JobID,
     ZORP_NEW_ARRAY(TessaryAttributes *, jobLogEntries, num_entries),
     ZORP_OUT int32 *num_entries,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult ACCT_getLatestLogEntryWithSelectedID(
     TessarySessionHandle *handle,
-    char *JobID,
+    const char *JobID,
     ZORP_NEW TessaryAttributes **foundEntry,
     ZORP_TICKET);
 

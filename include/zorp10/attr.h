@@ -113,7 +113,7 @@ ZORP_REMOTE TessaryResult ATTR_getScopes(
 ZORP_REMOTE TessaryResult ATTR_getGroups(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *scope,
+    const char *scope,
     ZORP_NEW_ARRAY(char *, groups, num_groups),
     ZORP_OUT int32 *num_groups,
     ZORP_TICKET);
@@ -121,7 +121,7 @@ ZORP_REMOTE TessaryResult ATTR_getGroups(
 ZORP_REMOTE TessaryResult ATTR_getAttributeKeys(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *scope,
+    const char *scope,
     ZORP_NEW_ARRAY(char *, keys, num_keys),
     ZORP_NEW_ARRAY(char *, scopes, num_keys),
     ZORP_NEW_ARRAY(TessaryAttributeType, types, num_keys),
@@ -132,7 +132,7 @@ ZORP_REMOTE TessaryResult ATTR_getAttributeKeys(
 ZORP_REMOTE TessaryResult ATTR_getAttributeKeysEx(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *scope,
+    const char *scope,
     ZORP_NEW_ARRAY(TessaryKey *, keys, num_keys),
     ZORP_NEW_ARRAY(char *, scopes, num_keys),
     ZORP_OUT int32 *num_keys,
@@ -141,7 +141,7 @@ ZORP_REMOTE TessaryResult ATTR_getAttributeKeysEx(
 ZORP_REMOTE TessaryResult ATTR_getAttributeKey(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *keyname,
+    const char *keyname,
     ZORP_NEW TessaryKey **key,
     ZORP_NEW char **scopes,
     ZORP_TICKET);
@@ -149,7 +149,7 @@ ZORP_REMOTE TessaryResult ATTR_getAttributeKey(
 ZORP_REMOTE TessaryResult ATTR_getAttributeValues(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_NEW_ARRAY(char *, values, num_values),
     ZORP_NEW_ARRAY(TessaryAttributeFlag, flags, num_values),
     ZORP_OUT int32 *num_values,
@@ -159,7 +159,7 @@ ZORP_REMOTE TessaryResult ATTR_getAttributeValues(
 ZORP_REMOTE TessaryResult ATTR_getAttributeValuesEx(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_NEW_ARRAY(TessaryValue *, values, num_values),
     ZORP_NEW_ARRAY(TessaryAttributeFlag, flags, num_values),
     ZORP_OUT int32 *num_values,
@@ -191,22 +191,22 @@ ZORP_CLIENT TessaryResult ATTR_freeValue(
 ZORP_REMOTE TessaryResult ATTR_getDefault(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_NEW char **value,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult ATTR_setDefault(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
-    char *value,
+    const char *key,
+    const char *value,
     ZORP_TICKET);
 
 /* Like ATTR_getDefault, but resolves the default of a key that takes a range of values. */
 ZORP_CLIENT TessaryResult ATTR_getKeyDefault(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_NEW char **value,
     ZORP_TICKET);
 
@@ -256,7 +256,7 @@ ZORP_REMOTE TessaryResult ATTR_getAvailableDefaults(
 ZORP_CLIENT TessaryResult ATTR_getFactoryDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *scope,
+    const char *scope,
     ZORP_NEW_ARRAY(char *, keys, count),
     ZORP_NEW_ARRAY(char *, default_values, count),
     ZORP_OUT int32 *count,
@@ -265,15 +265,15 @@ ZORP_CLIENT TessaryResult ATTR_getFactoryDefaults(
 ZORP_CLIENT TessaryResult ATTR_resetFactoryDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *scope,
+    const char *scope,
     ZORP_TICKET);
 
 /* Constraints. When a setting conflicts, the server names the other one and offers solutions. */
 ZORP_REMOTE TessaryResult ATTR_checkConstraint(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
-    char *value,
+    const char *key,
+    const char *value,
     ZORP_NEW char **conflict_key,
     ZORP_NEW char **conflict_value,
     ZORP_NEW_ARRAY(char *, solution_values, num_solutions),
@@ -284,8 +284,8 @@ ZORP_REMOTE TessaryResult ATTR_checkConstraint(
 ZORP_REMOTE TessaryResult ATTR_checkConstraintsEx(
     TessarySessionHandle *handle,
     TessaryAttributes *attrs,
-    char *key,
-    char *value,
+    const char *key,
+    const char *value,
     ZORP_NEW char **conflict_key,
     ZORP_NEW char **conflict_value,
     ZORP_NEW_ARRAY(char *, solution_values, num_solutions),
@@ -313,7 +313,7 @@ ZORP_REMOTE TessaryResult ATTR_checkConstraints2(
 ZORP_REMOTE TessaryResult ATTR_getKeyConstraints(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *keyname,
+    const char *keyname,
     ZORP_NEW_ARRAY(TessaryAttrKeyConstraint *, constraints, num_constraints),
     ZORP_OUT int32 *num_constraints,
     ZORP_TICKET);
@@ -328,8 +328,8 @@ ZORP_CLIENT TessaryResult ATTR_freeKeyConstraints(
 ZORP_REMOTE TessaryResult ATTR_getTessaryValue(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
-    char *value,
+    const char *key,
+    const char *value,
     ZORP_NEW TessaryValue **hval,
     ZORP_OUT TessaryAttributeFlag *flag,
     ZORP_TICKET);
@@ -337,7 +337,7 @@ ZORP_REMOTE TessaryResult ATTR_getTessaryValue(
 ZORP_REMOTE TessaryResult ATTR_addTessaryValue(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     TessaryValue *value,
     TessaryAttributeFlag flag,
     ZORP_TICKET);
@@ -345,7 +345,7 @@ ZORP_REMOTE TessaryResult ATTR_addTessaryValue(
 ZORP_REMOTE TessaryResult ATTR_editTessaryValue(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     TessaryValue *value,
     TessaryAttributeFlag flag,
     ZORP_TICKET);
@@ -353,15 +353,15 @@ ZORP_REMOTE TessaryResult ATTR_editTessaryValue(
 ZORP_REMOTE TessaryResult ATTR_deleteTessaryValue(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
-    char *value,
+    const char *key,
+    const char *value,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult ATTR_setTessaryValueFlag(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
-    char *value,
+    const char *key,
+    const char *value,
     TessaryAttributeFlag flag,
     ZORP_TICKET);
 
@@ -371,7 +371,7 @@ ZORP_REMOTE TessaryResult ATTR_setTessaryValueFlag(
 ZORP_REMOTE TessaryResult ATTR_setValues(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_ARRAY(char *, values, num_values),
     int32 num_values,
     ZORP_TICKET);
@@ -379,7 +379,7 @@ ZORP_REMOTE TessaryResult ATTR_setValues(
 ZORP_REMOTE TessaryResult ATTR_setTessaryValues(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_ARRAY(TessaryValue *, values, num_values),
     int32 num_values,
     ZORP_TICKET);
@@ -387,7 +387,7 @@ ZORP_REMOTE TessaryResult ATTR_setTessaryValues(
 ZORP_REMOTE TessaryResult ATTR_setTessaryValuesEx(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_ARRAY(TessaryValue *, values, num_values),
     ZORP_ARRAY(TessaryAttributeFlag, flags, num_values),
     int32 num_values,
@@ -396,7 +396,7 @@ ZORP_REMOTE TessaryResult ATTR_setTessaryValuesEx(
 ZORP_REMOTE TessaryResult ATTR_addTessaryValues(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_ARRAY(TessaryValue *, values, num_values),
     ZORP_ARRAY(TessaryAttributeFlag, flags, num_values),
     int32 num_values,
@@ -405,7 +405,7 @@ ZORP_REMOTE TessaryResult ATTR_addTessaryValues(
 ZORP_REMOTE TessaryResult ATTR_editTessaryValues(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_ARRAY(TessaryValue *, values, num_values),
     ZORP_ARRAY(TessaryAttributeFlag, flags, num_values),
     int32 num_values,
@@ -414,7 +414,7 @@ ZORP_REMOTE TessaryResult ATTR_editTessaryValues(
 ZORP_REMOTE TessaryResult ATTR_deleteTessaryValues(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_ARRAY(char *, values, num_values),
     int32 num_values,
     ZORP_TICKET);
@@ -422,7 +422,7 @@ ZORP_REMOTE TessaryResult ATTR_deleteTessaryValues(
 ZORP_REMOTE TessaryResult ATTR_setTessaryValuesFlag(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_ARRAY(char *, values, num_values),
     ZORP_ARRAY(TessaryAttributeFlag, flags, num_values),
     int32 num_values,
@@ -434,7 +434,7 @@ ZORP_REMOTE TessaryResult ATTR_setTessaryValuesFlag(
 ZORP_CLIENT TessaryResult ATTR_exportValues(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_ARRAY(char *, selected_values, num_selected),
     int32 num_selected,
     boolean custom_flag,
@@ -445,23 +445,23 @@ ZORP_CLIENT TessaryResult ATTR_exportValues(
 ZORP_CLIENT TessaryResult ATTR_importValues(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
-    char *import_data,
+    const char *key,
+    const char *import_data,
     ZORP_TICKET);
 
 /* Commands and settings that the server derives. */
 ZORP_REMOTE TessaryResult ATTR_getKeyCommand(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
+    const char *key,
     ZORP_NEW char **command,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult ATTR_getValueCommand(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *key,
-    char *value,
+    const char *key,
+    const char *value,
     ZORP_NEW char **command,
     ZORP_TICKET);
 
@@ -469,7 +469,7 @@ ZORP_REMOTE TessaryResult ATTR_getValueCommand(
 ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs(
     TessarySessionHandle *handle,
     TessaryAttributes *attrs,
-    char *setting,
+    const char *setting,
     ZORP_OUT TessaryAttributes *return_settings,
     TessaryNBTicket *Ticket,
     ZORP_TICKET);
@@ -477,7 +477,7 @@ ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs(
 ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs2(
     TessarySessionHandle *handle,
     TessaryAttributes *attrs,
-    char *setting,
+    const char *setting,
     ZORP_NEW TessaryAttributes **return_settings,
     ZORP_TICKET);
 

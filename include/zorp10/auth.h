@@ -59,35 +59,35 @@ ZORP_CLIENT TessaryResult AUTH_closeSession(TessarySessionHandle *handle, ZORP_T
 /* Passwords. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_verifyPassword(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_CREDENTIAL char *username,
-    ZORP_MASKED ZORP_CREDENTIAL char *password,
+    ZORP_CREDENTIAL const char *username,
+    ZORP_MASKED ZORP_CREDENTIAL const char *password,
     ZORP_TICKET);
 
 ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_verifyPasswordUTF8(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_CREDENTIAL char *username,
-    ZORP_MASKED ZORP_CREDENTIAL char *password,
+    ZORP_CREDENTIAL const char *username,
+    ZORP_MASKED ZORP_CREDENTIAL const char *password,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_getPassword(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_CREDENTIAL char *username,
+    ZORP_CREDENTIAL const char *username,
     ZORP_NEW ZORP_MASKED ZORP_CREDENTIAL char **password,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_setPassword(
     TessarySessionHandle *handle,
-    ZORP_CREDENTIAL char *username,
-    ZORP_MASKED ZORP_CREDENTIAL char *password,
+    ZORP_CREDENTIAL const char *username,
+    ZORP_MASKED ZORP_CREDENTIAL const char *password,
     ZORP_TICKET);
 
 /* Whether a new password is good enough: 8 to 15 characters (UTF-8) that aren't all the same. Needs no server. */
-ZORP_LOCAL TessaryResult AUTH_analyzePassword(ZORP_MASKED char *password);
+ZORP_LOCAL TessaryResult AUTH_analyzePassword(ZORP_MASKED const char *password);
 
 /* By the server's own rule. A server without one takes every password. */
 ZORP_CLIENT TessaryResult AUTH_analyzePasswordEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_MASKED char *password,
+    ZORP_MASKED const char *password,
     ZORP_TICKET);
 
 ZORP_REMOTE ZORP_VERDICT ZORP_ROOM TessaryResult AUTH_needPassword(
@@ -110,7 +110,7 @@ ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getUserList(
 ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getUserListByClass(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *classname,
+    const char *classname,
     ZORP_OUT ZORP_SIZE(256) ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
     ZORP_INOUT int32 *num_users,
     ZORP_TICKET);
@@ -138,27 +138,27 @@ ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getClassInfoAll(
 
 ZORP_REMOTE TessaryResult AUTH_createUser(
     TessarySessionHandle *handle,
-    ZORP_CREDENTIAL char *username,
-    ZORP_MASKED ZORP_CREDENTIAL char *password,
+    ZORP_CREDENTIAL const char *username,
+    ZORP_MASKED ZORP_CREDENTIAL const char *password,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_deleteUser(TessarySessionHandle *handle, ZORP_CREDENTIAL char *username, ZORP_TICKET);
+ZORP_REMOTE TessaryResult AUTH_deleteUser(TessarySessionHandle *handle, ZORP_CREDENTIAL const char *username, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_createClass(
     TessarySessionHandle *handle,
-    char *classname,
-    char *short_description,
-    char *long_description,
+    const char *classname,
+    const char *short_description,
+    const char *long_description,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_deleteClass(TessarySessionHandle *handle, char *classname, ZORP_TICKET);
+ZORP_REMOTE TessaryResult AUTH_deleteClass(TessarySessionHandle *handle, const char *classname, ZORP_TICKET);
 
 /* Whether a user is allowed a class on a device. *allowed is 0 unless the server says otherwise. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByName(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *classname,
-    ZORP_CREDENTIAL char *username,
+    const char *classname,
+    ZORP_CREDENTIAL const char *username,
     ZORP_OUT boolean *allowed,
     ZORP_TICKET);
 
@@ -166,7 +166,7 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByIndex(
     TessarySessionHandle *handle,
     int32 device_index,
     int32 class_index,
-    ZORP_CREDENTIAL char *username,
+    ZORP_CREDENTIAL const char *username,
     ZORP_OUT boolean *allowed,
     ZORP_TICKET);
 
@@ -174,7 +174,7 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByIndex(
 ZORP_REMOTE ZORP_VERDICT ZORP_ROOM TessaryResult AUTH_checkAccessAll(
     TessarySessionHandle *handle,
     int32 device_index,
-    ZORP_CREDENTIAL char *username,
+    ZORP_CREDENTIAL const char *username,
     ZORP_OUT ZORP_ARRAY(boolean, allowed, num_classes),
     ZORP_INOUT int32 *num_classes,
     ZORP_TICKET);
@@ -182,8 +182,8 @@ ZORP_REMOTE ZORP_VERDICT ZORP_ROOM TessaryResult AUTH_checkAccessAll(
 ZORP_REMOTE TessaryResult AUTH_setAccessByName(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *classname,
-    ZORP_CREDENTIAL char *username,
+    const char *classname,
+    ZORP_CREDENTIAL const char *username,
     boolean allowed,
     ZORP_TICKET);
 
@@ -191,49 +191,49 @@ ZORP_REMOTE TessaryResult AUTH_setAccessByIndex(
     TessarySessionHandle *handle,
     int32 device_index,
     int32 class_index,
-    ZORP_CREDENTIAL char *username,
+    ZORP_CREDENTIAL const char *username,
     boolean allowed,
     ZORP_TICKET);
 
 /* The directory: entries, and which entry holds which. */
 ZORP_REMOTE TessaryResult AUTH_create(
     TessarySessionHandle *handle,
-    char *name,
+    const char *name,
     TessaryAuthType type,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_delete(
     TessarySessionHandle *handle,
-    char *name,
+    const char *name,
     TessaryAuthType type,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_add(
     TessarySessionHandle *handle,
-    char *dst_name,
+    const char *dst_name,
     TessaryAuthType dst_type,
-    char *src_name,
+    const char *src_name,
     TessaryAuthType src_type,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_remove(
     TessarySessionHandle *handle,
-    char *dst_name,
+    const char *dst_name,
     TessaryAuthType dst_type,
-    char *src_name,
+    const char *src_name,
     TessaryAuthType src_type,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_clear(
     TessarySessionHandle *handle,
-    char *dst_name,
+    const char *dst_name,
     TessaryAuthType dst_type,
     TessaryAuthType src_type,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_replace(
     TessarySessionHandle *handle,
-    char *name,
+    const char *name,
     TessaryAuthType type,
     ZORP_ARRAY(char *, replace_names, num_elements),
     ZORP_ARRAY(TessaryAuthType, replace_types, num_elements),
@@ -242,9 +242,9 @@ ZORP_REMOTE TessaryResult AUTH_replace(
 
 ZORP_REMOTE TessaryResult AUTH_list(
     TessarySessionHandle *handle,
-    char *name_mask,
+    const char *name_mask,
     TessaryAuthType name_type,
-    char *container_name,
+    const char *container_name,
     TessaryAuthType container_type,
     ZORP_NEW_ARRAY(char *, matched_names, num_matched),
     ZORP_OUT int32 *num_matched,
@@ -252,37 +252,37 @@ ZORP_REMOTE TessaryResult AUTH_list(
 
 ZORP_REMOTE TessaryResult AUTH_query(
     TessarySessionHandle *handle,
-    char *name_mask,
+    const char *name_mask,
     TessaryAuthType name_type,
-    char *query_string,
+    const char *query_string,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_getAttributes(
     TessarySessionHandle *handle,
-    char *name,
+    const char *name,
     TessaryAuthType type,
     ZORP_NEW TessaryAttributes **attrs,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_setAttributes(
     TessarySessionHandle *handle,
-    char *name,
+    const char *name,
     TessaryAuthType type,
     TessaryAttributes *attrs,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_addAndCreateWithAttributes(
     TessarySessionHandle *handle,
-    char *dst_auth_id,
+    const char *dst_auth_id,
     TessaryAuthType dst_auth_type,
-    char *src_auth_id,
+    const char *src_auth_id,
     TessaryAuthType src_auth_type,
     TessaryAttributes *attr,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_replaceAndCreateWithAttributes(
     TessarySessionHandle *handle,
-    char *name,
+    const char *name,
     TessaryAuthType type,
     ZORP_ARRAY(char *, replace_names, num_elements),
     ZORP_ARRAY(TessaryAuthType, replace_types, num_elements),
@@ -292,9 +292,9 @@ ZORP_REMOTE TessaryResult AUTH_replaceAndCreateWithAttributes(
 
 ZORP_REMOTE TessaryResult AUTH_listWithAttributes(
     TessarySessionHandle *handle,
-    char *name_mask,
+    const char *name_mask,
     TessaryAuthType name_type,
-    char *container_name,
+    const char *container_name,
     TessaryAuthType container_type,
     ZORP_NEW_ARRAY(char *, matched_names, num_matched),
     ZORP_NEW_ARRAY(TessaryAuthType, matched_types, num_matched),
@@ -304,10 +304,10 @@ ZORP_REMOTE TessaryResult AUTH_listWithAttributes(
 
 ZORP_REMOTE TessaryResult AUTH_listWithSelectedAttributes(
     TessarySessionHandle *handle,
-    char *name_mask,
+    const char *name_mask,
     TessaryAuthType name_type,
     TessaryAttributes *name_mask_attr,
-    char *container_name,
+    const char *container_name,
     TessaryAuthType container_type,
     TessaryAttributes *container_mask_attr,
     ZORP_NEW_ARRAY(char *, matched_names, num_matched),
@@ -326,20 +326,20 @@ ZORP_REMOTE TessaryResult AUTH_getAuthenticationTypes(
 
 ZORP_REMOTE TessaryResult AUTH_checkApplicationRights(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_CREDENTIAL char *username,
-    ZORP_CREDENTIAL char *application_name,
-    ZORP_MASKED ZORP_CREDENTIAL char *application_key,
-    char *right_name,
+    ZORP_CREDENTIAL const char *username,
+    ZORP_CREDENTIAL const char *application_name,
+    ZORP_MASKED ZORP_CREDENTIAL const char *application_key,
+    const char *right_name,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_validateUser(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_CREDENTIAL char *username,
+    ZORP_CREDENTIAL const char *username,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_getUserRights(
     TessarySessionHandle *handle,
-    char *username,
+    const char *username,
     ZORP_NEW_ARRAY(char *, user_rights, num_rights),
     ZORP_OUT int32 *num_rights,
     ZORP_TICKET);
@@ -349,8 +349,8 @@ ZORP_REMOTE TessaryResult AUTH_getUserRights(
 /* From domain and name to an auth ID; AUTH_getLdapName leads back. */
 ZORP_CLIENT TessaryResult AUTH_setLdapName(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *ldap_name,
-    char *ldap_domain,
+    const char *ldap_name,
+    const char *ldap_domain,
     ZORP_NEW char **name,
     ZORP_TICKET);
 
@@ -363,11 +363,11 @@ ZORP_CLIENT TessaryResult AUTH_setLdapNames(
     ZORP_TICKET);
 
 /* Needs no server. */
-ZORP_LOCAL void AUTH_setLdapNameEx(char *name, char *domain, ZORP_NEW char **auth_id);
+ZORP_LOCAL void AUTH_setLdapNameEx(const char *name, const char *domain, ZORP_NEW char **auth_id);
 
 ZORP_CLIENT TessaryResult AUTH_getLdapName(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *name,
+    const char *name,
     ZORP_NEW char **ldap_name,
     ZORP_NEW char **ldap_domain,
     ZORP_TICKET);
@@ -381,11 +381,11 @@ ZORP_CLIENT TessaryResult AUTH_getLdapNames(
     ZORP_TICKET);
 
 /* Needs no server. */
-ZORP_LOCAL void AUTH_getLdapNameEx(char *auth_id, ZORP_NEW char **name, ZORP_NEW char **domain);
+ZORP_LOCAL void AUTH_getLdapNameEx(const char *auth_id, ZORP_NEW char **name, ZORP_NEW char **domain);
 
 ZORP_REMOTE TessaryResult AUTH_resolveLdapDomain(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *ldap_domain,
+    const char *ldap_domain,
     ZORP_NEW char **server_domain,
     ZORP_TICKET);
 
@@ -395,8 +395,8 @@ ZORP_REMOTE TessaryResult AUTH_getServerLdapDomain(
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult AUTH_getAuthID(
-    char *id,
-    char *domain,
+    const char *id,
+    const char *domain,
     TessaryAuthType type,
     TessaryAttributes *attr,
     ZORP_NEW char **auth_id,
@@ -405,8 +405,8 @@ ZORP_CLIENT TessaryResult AUTH_getAuthID(
 
 ZORP_CLIENT TessaryResult AUTH_getAuthIDEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *id,
-    char *domain,
+    const char *id,
+    const char *domain,
     TessaryAuthType type,
     TessaryAttributes *attr,
     ZORP_NEW char **auth_id,
@@ -415,8 +415,8 @@ ZORP_CLIENT TessaryResult AUTH_getAuthIDEx(
 
 ZORP_CLIENT TessaryResult AUTH_getAuthIDAndType(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *id,
-    char *domain,
+    const char *id,
+    const char *domain,
     TessaryAuthType type,
     TessaryAttributes *attr,
     ZORP_NEW char **auth_id,

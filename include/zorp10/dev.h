@@ -342,7 +342,7 @@ ZORP_CLIENT TessaryResult DEV_setEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryDeviceEventID eventID,
     TessaryDeviceEventOperation eventOperation,
-    char *eventMessage,
+    const char *eventMessage,
     ZORP_TICKET);
 
 /* Control. */
@@ -366,7 +366,7 @@ ZORP_REMOTE TessaryResult DEV_setCalibrationMode2(
     int32 device_index,
     int32 calibratorID,
     int32 mode,
-    char *error_key,
+    const char *error_key,
     ZORP_OUT int32 *result_code,
     ZORP_TICKET);
 
@@ -379,7 +379,7 @@ ZORP_REMOTE TessaryResult DEV_setSamplePrint(
 ZORP_REMOTE TessaryResult DEV_videoActions(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
-    char *jsonInput,
+    const char *jsonInput,
     ZORP_NEW char **jsonOutput,
     ZORP_TICKET);
 
@@ -402,7 +402,7 @@ ZORP_REMOTE TessaryResult DEV_setEngineTable(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     int32 table_num,
-    ZORP_ARRAY(int8, table_data, table_size),
+    ZORP_ARRAY(const int8, table_data, table_size),
     int32 table_size,
     ZORP_TICKET);
 
@@ -429,7 +429,7 @@ ZORP_CLIENT TessaryResult DEV_printPage(
 ZORP_REMOTE TessaryResult DEV_printOEMPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
-    char *pagename,
+    const char *pagename,
     ZORP_ARRAY(char *, keys, num_keys),
     ZORP_ARRAY(char *, values, num_keys),
     int32 num_keys,
@@ -438,17 +438,17 @@ ZORP_REMOTE TessaryResult DEV_printOEMPage(
 ZORP_CLIENT TessaryResult DEV_printAlignmentPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
-    char *tray_name,
+    const char *tray_name,
     int32 duplex,
-    char *pageSize,
+    const char *pageSize,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult DEV_printAlignmentConfirmationPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
-    char *tray_name,
+    const char *tray_name,
     int32 duplex,
-    char *pageSize,
+    const char *pageSize,
     ZORP_TICKET);
 
 /* Trays. */
@@ -506,7 +506,7 @@ ZORP_REMOTE TessaryResult DEV_setAlignmentValuesWithPageSize(
     int32 valA,
     int32 valB,
     int32 valC,
-    char *pageSize,
+    const char *pageSize,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult DEV_setDuplexAlignmentValuesWithPageSize(
@@ -519,7 +519,7 @@ ZORP_REMOTE TessaryResult DEV_setDuplexAlignmentValuesWithPageSize(
     int32 duplex_valA,
     int32 duplex_valB,
     int32 duplex_valC,
-    char *pageSize,
+    const char *pageSize,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult DEV_setFineAlignment(
@@ -529,7 +529,7 @@ ZORP_CLIENT TessaryResult DEV_setFineAlignment(
     float32 valA,
     float32 valB,
     float32 valC,
-    char *pageSize,
+    const char *pageSize,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult DEV_setDuplexFineAlignment(
@@ -542,7 +542,7 @@ ZORP_CLIENT TessaryResult DEV_setDuplexFineAlignment(
     float32 duplex_valA,
     float32 duplex_valB,
     float32 duplex_valC,
-    char *pageSize,
+    const char *pageSize,
     ZORP_TICKET);
 
 /* The interface's version, the library's and the server's. */

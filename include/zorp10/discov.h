@@ -36,8 +36,8 @@ struct TessaryDiscoveredQuarn {
 ZORP_CLIENT TessaryResult DISCOV_getQuarnList(
     int32 timeout_seconds,
     int32 packets_per_second,
-    char *ip_lo,
-    char *ip_hi,
+    const char *ip_lo,
+    const char *ip_hi,
     TessaryAttributes *extra_config,
     void (MSWSTDCALL *callback)(TessaryDiscoveredQuarnEx *, void *local_state),
     void * local_state,
@@ -49,15 +49,15 @@ ZORP_CLIENT TessaryResult DISCOV_getQuarnListEx(
     int32 timeout_seconds,
     ZORP_NEW_ARRAY(TessaryDiscoveredQuarn *, quarns, num_quarns),
     ZORP_OUT int32 *num_quarns,
-    char *ip_lo,
-    char *ip_hi,
+    const char *ip_lo,
+    const char *ip_hi,
     ZORP_TICKET);
 
 /* Its ticket shows no progress and can't be cancelled. */
 ZORP_CLIENT TessaryResult DISCOV_getQuarnListExCallback(
     int32 timeout_seconds,
-    char *ip_lo,
-    char *ip_hi,
+    const char *ip_lo,
+    const char *ip_hi,
     void (MSWSTDCALL *callback)(TessaryDiscoveredQuarn *, void *local_state),
     void * local_state,
     ZORP_TICKET);
@@ -78,7 +78,7 @@ ZORP_CLIENT TessaryResult DISCOV_freeQuarnList(
     ZORP_TICKET);
 
 /* Whether host is 127.0.0.1, this machine's name or the address of an interface that can broadcast. */
-ZORP_CLIENT TessaryResult DISCOV_isHostLocal(char *host, ZORP_OUT int32 *flag, ZORP_TICKET);
+ZORP_CLIENT TessaryResult DISCOV_isHostLocal(const char *host, ZORP_OUT int32 *flag, ZORP_TICKET);
 
 /* The interface's version. */
 ZORP_VERSION(2, 3) void DISCOV_client_api_version(

@@ -21,48 +21,48 @@ struct TessaryBackchannelEvent {
 /* Open a session. */
 ZORP_CLIENT TessaryResult DL_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *logical_printer,
-    char *jobtitle,
-    char *jobuser,
+    const char *logical_printer,
+    const char *jobtitle,
+    const char *jobuser,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult DL_openSessionWithJobID(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *logical_printer,
-    char *jobtitle,
-    char *jobuser,
-    char *JobID,
+    const char *logical_printer,
+    const char *jobtitle,
+    const char *jobuser,
+    const char *JobID,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult DL_openSessionWithJobID2(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *logical_printer,
-    char *jobtitle,
-    char *jobuser,
-    char *JobID,
-    char *timestamp_created,
+    const char *logical_printer,
+    const char *jobtitle,
+    const char *jobuser,
+    const char *JobID,
+    const char *timestamp_created,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult DL_openSessionWithInitialAction(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryInitialAction action,
-    char *logical_printer,
-    char *jobtitle,
-    char *jobuser,
+    const char *logical_printer,
+    const char *jobtitle,
+    const char *jobuser,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult DL_openSessionWithJobIDAndInitialAction(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryInitialAction action,
-    char *logical_printer,
-    char *jobtitle,
-    char *jobuser,
-    char *JobID,
-    char *timestamp_created,
+    const char *logical_printer,
+    const char *jobtitle,
+    const char *jobuser,
+    const char *JobID,
+    const char *timestamp_created,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
@@ -81,14 +81,14 @@ ZORP_REMOTE TessaryResult DL_cancel5(TessarySessionHandle *handle, ZORP_TICKET);
 /* Data from memory. While the server is busy the call waits. */
 ZORP_CLIENT TessaryResult DL_writeBuffer(
     TessarySessionHandle *handle,
-    ZORP_ARRAY(char, buf, length),
+    ZORP_ARRAY(const char, buf, length),
     int32 length,
     ZORP_TICKET);
 
 /* Like DL_writeBuffer, but leaves it to DL_checkError whether the server could keep what it got. */
 ZORP_CLIENT TessaryResult DL_pushBuffer(
     TessarySessionHandle *handle,
-    ZORP_ARRAY(char, buf, length),
+    ZORP_ARRAY(const char, buf, length),
     int32 length,
     ZORP_TICKET);
 
@@ -96,41 +96,41 @@ ZORP_CLIENT TessaryResult DL_checkError(TessarySessionHandle *handle, ZORP_TICKE
 
 /* Data from a local file, whole or length bytes of it from offset on; length -1 means up to its end. Their tickets show
  * the progress. */
-ZORP_CLIENT TessaryResult DL_writeFile(TessarySessionHandle *handle, char *fileName, ZORP_TICKET);
+ZORP_CLIENT TessaryResult DL_writeFile(TessarySessionHandle *handle, const char *fileName, ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult DL_writeFileEx(
     TessarySessionHandle *handle,
-    char *fileName,
+    const char *fileName,
     boolean utf8filepath,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult DL_writeFilePortion(
     TessarySessionHandle *handle,
-    char *fileName,
+    const char *fileName,
     int64 offset,
     int64 length,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult DL_writeFilePortionEx(
     TessarySessionHandle *handle,
-    char *fileName,
+    const char *fileName,
     boolean utf8filepath,
     int64 offset,
     int64 length,
     ZORP_TICKET);
 
 /* These two are DL_writeFile and DL_writeFilePortionEx under other names. */
-ZORP_CLIENT TessaryResult DL_writeFile_wfh(TessarySessionHandle *handle, char *fileName, ZORP_TICKET);
+ZORP_CLIENT TessaryResult DL_writeFile_wfh(TessarySessionHandle *handle, const char *fileName, ZORP_TICKET);
 ZORP_CLIENT TessaryResult DL_writeFilePortionEx_wfh(
     TessarySessionHandle *handle,
-    char *fileName,
+    const char *fileName,
     boolean utf8filepath,
     int64 offset,
     int64 length,
     ZORP_TICKET);
 
 /* Data that is on the server already. */
-ZORP_REMOTE TessaryResult DL_writeRemoteFile(TessarySessionHandle *handle, char *filePath, ZORP_TICKET);
+ZORP_REMOTE TessaryResult DL_writeRemoteFile(TessarySessionHandle *handle, const char *filePath, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DL_newSubFile(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DL_appendShowpageForEPS(TessarySessionHandle *handle, ZORP_TICKET);
 
@@ -168,7 +168,7 @@ ZORP_REMOTE ZORP_ROOM TessaryResult DL_readResultBuffer(
 /* Until the ticket is cancelled. */
 ZORP_CLIENT TessaryResult DL_readBackchannelEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *job_id,
+    const char *job_id,
     void (MSWSTDCALL *callback)(TessaryBackchannelEvent *, void *),
     void * local_state,
     ZORP_TICKET);

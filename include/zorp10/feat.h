@@ -30,7 +30,7 @@ ZORP_REMOTE TessaryResult FEAT_getFeatureOptionsEx(
 
 ZORP_REMOTE TessaryResult FEAT_getFeatureValue(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *key,
+    const char *key,
     ZORP_NEW char **value,
     ZORP_TICKET);
 

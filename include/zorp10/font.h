@@ -82,7 +82,7 @@ ZORP_CLIENT TessaryResult FONT_freeFontList(
 ZORP_CLIENT TessaryResult FONT_download(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *filename,
+    const char *filename,
     TessaryFontFormatType font_format,
     TessaryServerPdlType pdl,
     ZORP_TICKET);
@@ -90,7 +90,7 @@ ZORP_CLIENT TessaryResult FONT_download(
 ZORP_REMOTE TessaryResult FONT_delete(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *font_name,
+    const char *font_name,
     TessaryFontFormatType font_format,
     TessaryServerPdlType pdl,
     ZORP_TICKET);
@@ -98,23 +98,23 @@ ZORP_REMOTE TessaryResult FONT_delete(
 /* Sends the font to the printer as a job. */
 ZORP_CLIENT TessaryResult FONT_downloadEx(
     TessarySessionHandle *handle,
-    char *filename,
+    const char *filename,
     TessaryFontFormatType font_format,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult FONT_deleteEx(TessarySessionHandle *handle, char *font_name, ZORP_TICKET);
+ZORP_CLIENT TessaryResult FONT_deleteEx(TessarySessionHandle *handle, const char *font_name, ZORP_TICKET);
 
 /* The whole font store in an archive, on the server or in a local directory. */
 ZORP_CLIENT TessaryResult FONT_backup(
     TessarySessionHandle *handle,
     int32 to_client,
-    char *path,
+    const char *path,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult FONT_restore(
     TessarySessionHandle *handle,
     int32 from_client,
-    char *path,
+    const char *path,
     ZORP_TICKET);
 
 /* The interface's version, the library's and the server's. */

@@ -52,22 +52,22 @@ ZORP_REMOTE TessaryResult FT_closeSession(TessarySessionHandle *handle, ZORP_TIC
 /* A file that is already there is replaced. */
 ZORP_CLIENT TessaryResult FT_putFile(
     TessarySessionHandle *handle,
-    char *localFileName,
-    char *remoteFileName,
+    const char *localFileName,
+    const char *remoteFileName,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult FT_putFileEx(
     TessarySessionHandle *handle,
-    char *localFileName,
+    const char *localFileName,
     boolean utf8_path,
-    char *remoteFileName,
+    const char *remoteFileName,
     ZORP_TICKET);
 
 /* Faster than FT_putFile where the server takes one-way writes, but the server doesn't confirm what it got. */
 ZORP_CLIENT TessaryResult FT_pushFile(
     TessarySessionHandle *handle,
-    char *localFileName,
-    char *remoteFileName,
+    const char *localFileName,
+    const char *remoteFileName,
     ZORP_TICKET);
 
 /* Whether the server could keep what was written. */
@@ -75,14 +75,14 @@ ZORP_REMOTE TessaryResult FT_checkError(TessarySessionHandle *handle, ZORP_TICKE
 
 ZORP_CLIENT TessaryResult FT_getFile(
     TessarySessionHandle *handle,
-    char *remoteFileName,
-    char *localFileName,
+    const char *remoteFileName,
+    const char *localFileName,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult FT_getFileEx(
     TessarySessionHandle *handle,
-    char *remoteFileName,
-    char *localFileName,
+    const char *remoteFileName,
+    const char *localFileName,
     boolean utf8_path,
     ZORP_TICKET);
 
@@ -90,23 +90,23 @@ ZORP_CLIENT TessaryResult FT_getFileEx(
  * the server may still be sending: go on with another session. */
 ZORP_CLIENT TessaryResult FT_streamFile(
     TessarySessionHandle *handle,
-    char *remoteFileName,
-    char *localFileName,
+    const char *remoteFileName,
+    const char *localFileName,
     ZORP_TICKET);
 
 /* Blocks. A write creates the file if need be, overwrites in place and never shortens it. */
 ZORP_CLIENT TessaryResult FT_write(
     TessarySessionHandle *handle,
-    char *remoteFileName,
-    ZORP_ARRAY(char, buf, length),
+    const char *remoteFileName,
+    ZORP_ARRAY(const char, buf, length),
     int32 offset,
     int32 length,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult FT_write64(
     TessarySessionHandle *handle,
-    char *remoteFileName,
-    ZORP_ARRAY(char, buf, length),
+    const char *remoteFileName,
+    ZORP_ARRAY(const char, buf, length),
     int64 offset,
     int32 length,
     ZORP_TICKET);
@@ -114,7 +114,7 @@ ZORP_CLIENT TessaryResult FT_write64(
 /* *length is the room in buf, then the number of bytes read; 0 at the file's end. */
 ZORP_CLIENT TessaryResult FT_read(
     TessarySessionHandle *handle,
-    char *remoteFileName,
+    const char *remoteFileName,
     ZORP_OUT ZORP_ARRAY(char, buf, length),
     int32 offset,
     ZORP_INOUT int32 *length,
@@ -122,78 +122,78 @@ ZORP_CLIENT TessaryResult FT_read(
 
 ZORP_REMOTE ZORP_ROOM TessaryResult FT_read64(
     TessarySessionHandle *handle,
-    char *remoteFileName,
+    const char *remoteFileName,
     ZORP_OUT ZORP_ARRAY(char, buf, length),
     int64 offset,
     ZORP_INOUT int32 *length,
     ZORP_TICKET);
 
 /* These two do nothing: no block needs them. */
-ZORP_CLIENT TessaryResult FT_open(TessarySessionHandle *handle, char *remoteFileName, ZORP_TICKET);
-ZORP_CLIENT TessaryResult FT_close(TessarySessionHandle *handle, char *remoteFileName, ZORP_TICKET);
+ZORP_CLIENT TessaryResult FT_open(TessarySessionHandle *handle, const char *remoteFileName, ZORP_TICKET);
+ZORP_CLIENT TessaryResult FT_close(TessarySessionHandle *handle, const char *remoteFileName, ZORP_TICKET);
 
 /* One file. */
 ZORP_REMOTE TessaryResult FT_getFileLength(
     TessarySessionHandle *handle,
-    char *remoteFileName,
+    const char *remoteFileName,
     ZORP_OUT int32 *length,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult FT_getFileLength64(
     TessarySessionHandle *handle,
-    char *remoteFileName,
+    const char *remoteFileName,
     ZORP_OUT int64 *length,
     ZORP_TICKET);
 
 /* True for a directory too. */
 ZORP_REMOTE TessaryResult FT_fileExists(
     TessarySessionHandle *handle,
-    char *remoteFileName,
+    const char *remoteFileName,
     ZORP_OUT boolean *fileExists,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult FT_copy(
     TessarySessionHandle *handle,
-    char *remoteFileNameSource,
-    char *remoteFileNameDestination,
+    const char *remoteFileNameSource,
+    const char *remoteFileNameDestination,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult FT_move(
     TessarySessionHandle *handle,
-    char *remoteFileNameSource,
-    char *remoteFileNameDestination,
+    const char *remoteFileNameSource,
+    const char *remoteFileNameDestination,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult FT_delete(TessarySessionHandle *handle, char *remoteFileName, ZORP_TICKET);
-ZORP_REMOTE TessaryResult FT_lockFile(TessarySessionHandle *handle, char *filename, ZORP_TICKET);
-ZORP_REMOTE TessaryResult FT_unlockFile(TessarySessionHandle *handle, char *filename, ZORP_TICKET);
+ZORP_REMOTE TessaryResult FT_delete(TessarySessionHandle *handle, const char *remoteFileName, ZORP_TICKET);
+ZORP_REMOTE TessaryResult FT_lockFile(TessarySessionHandle *handle, const char *filename, ZORP_TICKET);
+ZORP_REMOTE TessaryResult FT_unlockFile(TessarySessionHandle *handle, const char *filename, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult FT_isFileLocked(
     TessarySessionHandle *handle,
-    char *filename,
+    const char *filename,
     ZORP_OUT boolean *mySelf,
     ZORP_TICKET);
 
 /* Directories. */
 
 /* One level at a time. */
-ZORP_REMOTE TessaryResult FT_mkdir(TessarySessionHandle *handle, char *dirName, ZORP_TICKET);
+ZORP_REMOTE TessaryResult FT_mkdir(TessarySessionHandle *handle, const char *dirName, ZORP_TICKET);
 
 /* With everything in it. */
-ZORP_REMOTE TessaryResult FT_rmrfdir(TessarySessionHandle *handle, char *dirName, ZORP_TICKET);
+ZORP_REMOTE TessaryResult FT_rmrfdir(TessarySessionHandle *handle, const char *dirName, ZORP_TICKET);
 
 /* A file's name can be put right behind *dirName. */
 ZORP_REMOTE TessaryResult FT_mktmpdir(TessarySessionHandle *handle, ZORP_NEW char **dirName, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult FT_dirList(
     TessarySessionHandle *handle,
-    char *remoteDirName,
+    const char *remoteDirName,
     ZORP_NEW TessaryDirList **dirlist,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult FT_getPartialDirList(
     TessarySessionHandle *handle,
-    char *remoteDirName,
+    const char *remoteDirName,
     int32 offset,
     int32 num_entries,
     ZORP_NEW TessaryDirList **dirlist,
@@ -201,7 +201,7 @@ ZORP_REMOTE TessaryResult FT_getPartialDirList(
 
 ZORP_REMOTE TessaryResult FT_getDirListSize(
     TessarySessionHandle *handle,
-    char *remoteDirName,
+    const char *remoteDirName,
     ZORP_OUT int32 *num_elements,
     ZORP_TICKET);
 

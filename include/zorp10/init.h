@@ -14,12 +14,12 @@ ZORP_BEGIN
  * the server refuses to take the user back or max_tries run out. *server_handle is NULL then, and calls on the old
  * handle are refused until the ticket is destroyed. */
 ZORP_CLIENT TessaryResult INIT_connect(
-    char *hostname,
-    char *username,
-    ZORP_MASKED char *password,
-    char *application_name,
-    ZORP_MASKED char *application_key,
-    char *protocol,
+    const char *hostname,
+    const char *username,
+    ZORP_MASKED const char *password,
+    const char *application_name,
+    ZORP_MASKED const char *application_key,
+    const char *protocol,
     int32 port,
     int32 trpc_version,
     int32 timeout_seconds,
@@ -30,12 +30,12 @@ ZORP_CLIENT TessaryResult INIT_connect(
 
 /* User name and password are UTF-8. */
 ZORP_CLIENT TessaryResult INIT_connectUTF8(
-    char *hostname,
-    char *username,
-    ZORP_MASKED char *password,
-    char *application_name,
-    ZORP_MASKED char *application_key,
-    char *protocol,
+    const char *hostname,
+    const char *username,
+    ZORP_MASKED const char *password,
+    const char *application_name,
+    ZORP_MASKED const char *application_key,
+    const char *protocol,
     int32 port,
     int32 trpc_version,
     int32 timeout_seconds,
@@ -46,12 +46,12 @@ ZORP_CLIENT TessaryResult INIT_connectUTF8(
 
 /* connect_without_password has no effect. */
 ZORP_CLIENT TessaryResult INIT_connect_auto(
-    char *hostname,
-    char *username,
-    ZORP_MASKED char *password,
-    char *application_name,
-    ZORP_MASKED char *application_key,
-    char *protocol,
+    const char *hostname,
+    const char *username,
+    ZORP_MASKED const char *password,
+    const char *application_name,
+    ZORP_MASKED const char *application_key,
+    const char *protocol,
     int32 port,
     int32 trpc_version,
     int32 timeout_seconds,
@@ -62,12 +62,12 @@ ZORP_CLIENT TessaryResult INIT_connect_auto(
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult INIT_connectUTF8_auto(
-    char *hostname,
-    char *username,
-    ZORP_MASKED char *password,
-    char *application_name,
-    ZORP_MASKED char *application_key,
-    char *protocol,
+    const char *hostname,
+    const char *username,
+    ZORP_MASKED const char *password,
+    const char *application_name,
+    ZORP_MASKED const char *application_key,
+    const char *protocol,
     int32 port,
     int32 trpc_version,
     int32 timeout_seconds,
@@ -79,17 +79,17 @@ ZORP_CLIENT TessaryResult INIT_connectUTF8_auto(
 
 /* Connect once, with a handle that the caller provides. INIT_disconnectFromServer closes it. */
 ZORP_CLIENT TessaryResult INIT_connectToServer(
-    char *hostname,
-    char *username,
-    ZORP_MASKED char *password,
+    const char *hostname,
+    const char *username,
+    ZORP_MASKED const char *password,
     ZORP_OUT TessaryServerHandle *handle,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult INIT_connectToNonStandardServer(
-    char *hostname,
-    char *username,
-    ZORP_MASKED char *password,
-    char *protocol,
+    const char *hostname,
+    const char *username,
+    ZORP_MASKED const char *password,
+    const char *protocol,
     int32 port,
     int32 trpc_version,
     int32 timeout_seconds,
@@ -97,21 +97,21 @@ ZORP_CLIENT TessaryResult INIT_connectToNonStandardServer(
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult INIT_connectWithKey(
-    char *hostname,
-    char *username,
-    ZORP_MASKED char *password,
-    char *application_name,
-    ZORP_MASKED char *application_key,
+    const char *hostname,
+    const char *username,
+    ZORP_MASKED const char *password,
+    const char *application_name,
+    ZORP_MASKED const char *application_key,
     ZORP_OUT TessaryServerHandle *handle,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult INIT_connectNonStdWithKey(
-    char *hostname,
-    char *username,
-    ZORP_MASKED char *password,
-    char *application_name,
-    ZORP_MASKED char *application_key,
-    char *protocol,
+    const char *hostname,
+    const char *username,
+    ZORP_MASKED const char *password,
+    const char *application_name,
+    ZORP_MASKED const char *application_key,
+    const char *protocol,
     int32 port,
     int32 trpc_version,
     int32 timeout_seconds,
@@ -182,14 +182,14 @@ ZORP_CLIENT TessaryResult INIT_setIdleTimeout(TessaryServerHandle *handle, int32
 /* The server checks the new pair first; if it refuses, the old one stays. */
 ZORP_CLIENT TessaryResult INIT_reviseConnection(
     TessaryServerHandle *handle,
-    char *new_username,
-    ZORP_MASKED char *new_password,
+    const char *new_username,
+    ZORP_MASKED const char *new_password,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult INIT_setClientVersion(
     TessaryServerHandle *handle,
-    char *client_key,
-    char *client_version,
+    const char *client_key,
+    const char *client_version,
     ZORP_TICKET);
 
 /* With do_copy, background calls work on copies of their inputs, which the caller may then change or release at
@@ -214,7 +214,7 @@ ZORP_CLIENT TessaryResult INIT_usePipe(TessaryServerHandle *handle, ZORP_TICKET)
 ZORP_LOCAL TessaryResult INIT_forceUnsafeArchiveBehaviour(TessaryServerHandle *handle);
 
 /* The call trace of one connection. A target is "-", "stderr" or a file's path; NULL takes the process's own. */
-ZORP_PLAIN TessaryResult trpc_blocking_INIT_enableDumpFile(TessaryServerHandle *handle, char *target);
+ZORP_PLAIN TessaryResult trpc_blocking_INIT_enableDumpFile(TessaryServerHandle *handle, const char *target);
 ZORP_PLAIN TessaryResult trpc_blocking_INIT_disableDumpFile(TessaryServerHandle *handle);
 
 /* The interface's version. */

@@ -331,72 +331,72 @@ ZORP_LOCAL ZORP_UNCHECKED TessaryResult JOBM_freeTessaryJobEvent(
 /* A job's attributes. To set one to NULL removes it. */
 ZORP_REMOTE TessaryResult JOBM_getJobAttribute(
     TessarySessionHandle *session,
-    char *job_id,
-    char *key,
+    const char *job_id,
+    const char *key,
     ZORP_NEW char **value,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_setJobAttribute(
     TessarySessionHandle *session,
-    char *job_id,
-    char *key,
-    char *value,
+    const char *job_id,
+    const char *key,
+    const char *value,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getJobAttributes(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     ZORP_NEW TessaryAttributes **attributes,
     ZORP_TICKET);
 
 /* With the device's defaults of a scope for what the job doesn't say itself. */
 ZORP_CLIENT TessaryResult JOBM_getJobAttributesEx(
     TessarySessionHandle *session,
-    char *job_id,
-    char *scope,
+    const char *job_id,
+    const char *scope,
     ZORP_NEW TessaryAttributes **attributes,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_setJobAttributes(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     TessaryAttributes *attributes,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getJobKeyAttributes(
     TessarySessionHandle *session,
-    char *job_id,
-    char *key,
+    const char *job_id,
+    const char *key,
     ZORP_NEW TessaryAttributes **attributes,
     ZORP_TICKET);
 
 /* What the job's document asks for. */
 ZORP_REMOTE TessaryResult JOBM_getDocumentSetting(
     TessarySessionHandle *session,
-    char *job_id,
-    char *key,
+    const char *job_id,
+    const char *key,
     ZORP_NEW char **value,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_revertValueToDocumentSetting(
     TessarySessionHandle *session,
-    char *job_id,
-    char *key,
+    const char *job_id,
+    const char *key,
     ZORP_NEW char **value,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_applyLPSettings(
     TessarySessionHandle *session,
-    char *job_id,
-    char *key,
+    const char *job_id,
+    const char *key,
     ZORP_TICKET);
 
 /* When the new value conflicts with another setting, the server names that and offers solutions. */
 ZORP_REMOTE TessaryResult JOBM_checkConstraint(
     TessarySessionHandle *handle,
-    char *job_id,
-    char *key,
-    char *value,
+    const char *job_id,
+    const char *key,
+    const char *value,
     ZORP_NEW char **conflict_key,
     ZORP_NEW char **conflict_value,
     ZORP_NEW_ARRAY(char *, solution_values, num_solutions),
@@ -423,12 +423,12 @@ ZORP_REMOTE TessaryResult JOBM_performAction2(
 ZORP_CLIENT TessaryResult JOBM_performActionForSingleJob(
     TessarySessionHandle *session,
     TessaryJobAction action,
-    char *job_id,
+    const char *job_id,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_performActionWithAttrs(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     TessaryJobAction action,
     TessaryAttributes *attr,
     int32 extra_action,
@@ -438,28 +438,28 @@ ZORP_REMOTE TessaryResult JOBM_performActionWithAttrs(
 ZORP_CLIENT TessaryResult JOBM_performActionAndWaitForNewJobID(
     TessarySessionHandle *session,
     TessaryJobAction action,
-    char *job_id,
+    const char *job_id,
     ZORP_OUT ZORP_SIZE(64) char *new_job_id,
     ZORP_TICKET);
 
 /* Waits until the RIP has ended. */
 ZORP_CLIENT TessaryResult JOBM_ripJob(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     ZORP_OUT ZORP_SIZE(64) char *new_job_id,
     ZORP_TICKET);
 
 /* Takes the job back from the press and RIPs it again; with release it is then free for production. */
 ZORP_CLIENT TessaryResult JOBM_recallAndRerip(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     boolean release,
     boolean queued,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_duplicateJob(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     ZORP_OUT ZORP_SIZE(64) char *new_job_id,
     ZORP_TICKET);
 
@@ -473,11 +473,11 @@ ZORP_REMOTE TessaryResult JOBM_deleteJobsWithSelectedAttributes(
 
 ZORP_REMOTE TessaryResult JOBM_deletePreparse(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     boolean unset_attributes,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_refreshPreparse(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
+ZORP_CLIENT TessaryResult JOBM_refreshPreparse(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
 
 /* The order of a queue, its front first. */
 ZORP_REMOTE TessaryResult JOBM_getJobOrder(
@@ -514,33 +514,33 @@ ZORP_REMOTE TessaryResult JOBM_moveJobsRelative(
 /* direction_flag 0 puts the job before ref_job_id, 1 behind it. */
 ZORP_CLIENT TessaryResult JOBM_setJobPosition(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     JobQueue which_queue,
-    char *ref_job_id,
+    const char *ref_job_id,
     int32 direction_flag,
     ZORP_TICKET);
 
 /* Lock flags: names that a client sets on a job to keep others off it. TESSARY_RESULT_BUSY: the flag is set already. */
 ZORP_REMOTE TessaryResult JOBM_testAndSetLockFlag(
     TessarySessionHandle *session,
-    char *job_id,
-    char *flagname,
+    const char *job_id,
+    const char *flagname,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_clearLockFlag(
     TessarySessionHandle *session,
-    char *job_id,
-    char *flagname,
+    const char *job_id,
+    const char *flagname,
     ZORP_TICKET);
 
 /* Lock flags of a context, which its tag names. previous_tag names the context that held the flag before. */
 ZORP_REMOTE TessaryResult JOBM_addLockContext(
     TessarySessionHandle *session,
-    char *instance,
+    const char *instance,
     ZORP_NEW char **context_tag,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_removeLockContext(TessarySessionHandle *session, char *context_tag, ZORP_TICKET);
+ZORP_REMOTE TessaryResult JOBM_removeLockContext(TessarySessionHandle *session, const char *context_tag, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getSessionContext(
     TessarySessionHandle *session,
@@ -549,9 +549,9 @@ ZORP_REMOTE TessaryResult JOBM_getSessionContext(
 
 ZORP_REMOTE TessaryResult JOBM_testAndSetContextLock(
     TessarySessionHandle *session,
-    char *context_tag,
-    char *job_id,
-    char *flagname,
+    const char *context_tag,
+    const char *job_id,
+    const char *flagname,
     boolean force_override,
     ZORP_OUT TessaryLockResult *result,
     ZORP_NEW char **previous_tag,
@@ -559,9 +559,9 @@ ZORP_REMOTE TessaryResult JOBM_testAndSetContextLock(
 
 ZORP_REMOTE TessaryResult JOBM_clearContextLock(
     TessarySessionHandle *session,
-    char *context_tag,
-    char *job_id,
-    char *flagname,
+    const char *context_tag,
+    const char *job_id,
+    const char *flagname,
     boolean force_override,
     ZORP_OUT TessaryLockResult *result,
     ZORP_NEW char **previous_tag,
@@ -576,7 +576,7 @@ ZORP_REMOTE TessaryResult JOBM_readGlobalLockFlags(
 
 ZORP_REMOTE TessaryResult JOBM_readJobLockFlags(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     ZORP_NEW_ARRAY(char *, flagnames, n_flags),
     ZORP_NEW_ARRAY(char *, context_tags, n_flags),
     ZORP_OUT int32 *n_flags,
@@ -595,14 +595,14 @@ ZORP_LOCAL void JOBM_freeLockFlagEvent(TessaryLockFlagEvent *old_evt);
 /* The lock of the whole server. */
 ZORP_REMOTE TessaryResult JOBM_setSystemLock(
     TessarySessionHandle *session,
-    char *client_tag,
+    const char *client_tag,
     int32 force_flag,
     ZORP_OUT int32 *ready_flag,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_releaseSystemLock(
     TessarySessionHandle *session,
-    char *client_tag,
+    const char *client_tag,
     int32 force_flag,
     ZORP_TICKET);
 
@@ -622,7 +622,7 @@ ZORP_LOCAL void JOBM_freeTessarySystemLockEvent(TessarySystemLockEvent *evt);
 /* Ownership of the server. */
 ZORP_REMOTE TessaryResult JOBM_acquireOwnership(
     TessarySessionHandle *session,
-    char *myname,
+    const char *myname,
     ZORP_NEW ZORP_MASKED char **token,
     ZORP_TICKET);
 
@@ -631,21 +631,21 @@ ZORP_REMOTE TessaryResult JOBM_releaseOwnership(TessarySessionHandle *session, Z
 /* Groups: a job carries a value under a group's name, and can be found by it. */
 ZORP_REMOTE TessaryResult JOBM_setJobGroup(
     TessarySessionHandle *session,
-    char *JobID,
-    char *name,
-    char *val,
+    const char *JobID,
+    const char *name,
+    const char *val,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getJobGroup(
     TessarySessionHandle *session,
-    char *JobID,
-    char *name,
+    const char *JobID,
+    const char *name,
     ZORP_NEW char **val,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getJobGroups(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     ZORP_NEW_ARRAY(char *, names, count),
     ZORP_NEW_ARRAY(char *, vals, count),
     ZORP_OUT int32 *count,
@@ -653,8 +653,8 @@ ZORP_REMOTE TessaryResult JOBM_getJobGroups(
 
 ZORP_REMOTE TessaryResult JOBM_findJobsByGroup(
     TessarySessionHandle *session,
-    char *name,
-    char *val,
+    const char *name,
+    const char *val,
     ZORP_NEW_ARRAY(char *, jobs, count),
     ZORP_OUT int32 *count,
     ZORP_TICKET);
@@ -673,9 +673,9 @@ ZORP_CLIENT TessaryResult JOBM_newContainerJob(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     int32 n_jobs,
-    char *layout_data,
-    char *jobtitle,
-    char *jobuser,
+    const char *layout_data,
+    const char *jobtitle,
+    const char *jobuser,
     ZORP_NEW char **container_job_id,
     ZORP_TICKET);
 
@@ -684,9 +684,9 @@ ZORP_CLIENT TessaryResult JOBM_assembleContainerJob(
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     ZORP_ARRAY(char *, child_job_tags, n_jobs),
     int32 n_jobs,
-    char *jobtitle,
-    char *jobuser,
-    char *jobfile,
+    const char *jobtitle,
+    const char *jobuser,
+    const char *jobfile,
     ZORP_NEW char **container_job_id,
     ZORP_TICKET);
 
@@ -695,9 +695,9 @@ ZORP_CLIENT TessaryResult JOBM_assembleContainerJob2(
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     ZORP_ARRAY(char *, child_job_tags, n_jobs),
     int32 n_jobs,
-    char *jobtitle,
-    char *jobuser,
-    char *jobfile,
+    const char *jobtitle,
+    const char *jobuser,
+    const char *jobfile,
     TessaryContainerJobType container_type,
     ZORP_NEW char **container_job_id,
     ZORP_TICKET);
@@ -708,13 +708,13 @@ ZORP_REMOTE TessaryResult JOBM_createContainerJobFile(
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     ZORP_NEW_ARRAY(char *, child_job_tags, n_jobs),
     ZORP_INOUT int32 *n_jobs,
-    char *layout_data,
+    const char *layout_data,
     ZORP_NEW char **jobfile,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_getContainerContents(
     TessarySessionHandle *session,
-    char *containerJobID,
+    const char *containerJobID,
     ZORP_NEW_ARRAY(char *, child_ids, child_count),
     ZORP_NEW_ARRAY(char *, child_tags, child_count),
     ZORP_OUT int32 *child_count,
@@ -722,7 +722,7 @@ ZORP_CLIENT TessaryResult JOBM_getContainerContents(
 
 ZORP_CLIENT TessaryResult JOBM_getContainerContents2(
     TessarySessionHandle *session,
-    char *containerJobID,
+    const char *containerJobID,
     ZORP_NEW_ARRAY(char *, child_ids, child_count),
     ZORP_NEW_ARRAY(char *, child_tags, child_count),
     ZORP_OUT int32 *child_count,
@@ -735,41 +735,41 @@ ZORP_CLIENT TessaryResult JOBM_updateContainerJob(
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     ZORP_ARRAY(char *, child_job_tags, n_jobs),
     int32 n_jobs,
-    char *jobfile,
-    char *container_job_id,
+    const char *jobfile,
+    const char *container_job_id,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_removeContainer(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     boolean delete_container,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getContainerLayout(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     ZORP_NEW char **layout_data,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_updateContainerLayout(
     TessarySessionHandle *session,
-    char *JobID,
-    char *new_layout_data,
+    const char *JobID,
+    const char *new_layout_data,
     ZORP_TICKET);
 
 /* remote_file is a path on the server. */
 ZORP_REMOTE TessaryResult JOBM_updateSourceData(
     TessarySessionHandle *session,
-    char *JobID,
-    char *remote_file,
+    const char *JobID,
+    const char *remote_file,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_createBatchListContainerJob(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     int32 n_jobs,
-    char *jobtitle,
-    char *jobuser,
+    const char *jobtitle,
+    const char *jobuser,
     ZORP_NEW char **container_job_id,
     ZORP_TICKET);
 
@@ -777,7 +777,7 @@ ZORP_CLIENT TessaryResult JOBM_updateBatchListContainerJob(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     int32 n_jobs,
-    char *container_job_id,
+    const char *container_job_id,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_createMergedDocumentFile(
@@ -790,7 +790,7 @@ ZORP_CLIENT TessaryResult JOBM_createMergedDocumentFile(
 
 ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     ZORP_ARRAY(char *, original_child_ids, n_jobs),
     ZORP_ARRAY(char *, updated_child_ids, n_jobs),
     int32 n_jobs,
@@ -801,7 +801,7 @@ ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     int32 n_jobs,
-    char *existing_container,
+    const char *existing_container,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_unlockContainerGroup(
@@ -813,20 +813,20 @@ ZORP_CLIENT TessaryResult JOBM_unlockContainerGroup(
 /* Images of pages, as files on the server. A buffer for a path needs 512 bytes. */
 ZORP_REMOTE TessaryResult JOBM_getNumPages(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     ZORP_OUT int32 *num_pages,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_previewFirstPage(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     ZORP_NEW char **remote_path,
     ZORP_TICKET);
 
 /* With prefer_cache an image that is already there will do. */
 ZORP_CLIENT TessaryResult JOBM_previewFirstPage2(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     boolean prefer_cache,
     ZORP_NEW char **remote_path,
     ZORP_OUT int32 *rotation,
@@ -834,7 +834,7 @@ ZORP_CLIENT TessaryResult JOBM_previewFirstPage2(
 
 ZORP_REMOTE TessaryResult JOBM_getPreviewFilename(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     int32 page_number,
     TessaryImageSize size,
     float32 scale,
@@ -846,7 +846,7 @@ ZORP_REMOTE TessaryResult JOBM_getPreviewFilename(
 
 ZORP_REMOTE TessaryResult JOBM_getPreviewFilename2(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     int32 page_number,
     TessaryImageSize size,
     float32 scale,
@@ -859,7 +859,7 @@ ZORP_REMOTE TessaryResult JOBM_getPreviewFilename2(
 
 ZORP_REMOTE TessaryResult JOBM_getPreviewFilename3(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     int32 page_number,
     TessaryImageSize size,
     float32 scale,
@@ -874,7 +874,7 @@ ZORP_REMOTE TessaryResult JOBM_getPreviewFilename3(
 /* Sets of images, one for each page, as the job would print with temp_settings. A set that fits is used again. */
 ZORP_CLIENT TessaryResult JOBM_generatePagePreviews(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     int32 image_size,
     TessaryImageFormat image_format,
     TessaryAttributes *temp_settings,
@@ -883,7 +883,7 @@ ZORP_CLIENT TessaryResult JOBM_generatePagePreviews(
 
 ZORP_CLIENT TessaryResult JOBM_generatePagePreviews_auto(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     int32 image_size,
     TessaryImageFormat image_format,
     TessaryAttributes *temp_settings,
@@ -892,7 +892,7 @@ ZORP_CLIENT TessaryResult JOBM_generatePagePreviews_auto(
 
 ZORP_CLIENT TessaryResult JOBM_generatePagePreviews2(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     int32 image_size,
     TessaryImageFormat image_format,
     int32 large_image,
@@ -903,8 +903,8 @@ ZORP_CLIENT TessaryResult JOBM_generatePagePreviews2(
 /* preview_tag is what one of the three has returned. */
 ZORP_CLIENT TessaryResult JOBM_retrievePagePreviews(
     TessarySessionHandle *session,
-    char *JobID,
-    char *preview_tag,
+    const char *JobID,
+    const char *preview_tag,
     ZORP_NEW_ARRAY(char *, page_images, num_pages),
     ZORP_OUT int32 *num_pages,
     ZORP_OUT int32 *image_rotation,
@@ -923,7 +923,7 @@ ZORP_LOCAL void JOBM_freeTessaryPreviewEvent(TessaryPreviewEvent *old_evt);
 /* A hidden copy of the job. */
 ZORP_REMOTE TessaryResult JOBM_duplicateInvisible(
     TessarySessionHandle *session,
-    char *original_job_id,
+    const char *original_job_id,
     ZORP_OUT ZORP_SIZE(64) char *invisible_job_id,
     ZORP_TICKET);
 
@@ -941,67 +941,67 @@ ZORP_CLIENT TessaryResult JOBM_checkRipDuplication(
 /* Keeps a temporary file of the server with the job, and returns its new path. */
 ZORP_REMOTE TessaryResult JOBM_saveTempfile(
     TessarySessionHandle *session,
-    char *JobID,
-    char *filepath,
+    const char *JobID,
+    const char *filepath,
     ZORP_NEW char **savepath,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_simulateRipError(
     TessarySessionHandle *session,
-    char *job_id,
-    char *key,
+    const char *job_id,
+    const char *key,
     ZORP_TICKET);
 
 /* A job's source and its pages. Buffers for paths need 512 bytes. */
 ZORP_REMOTE TessaryResult JOBM_getSourceFilename(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     int32 subfile_index,
     ZORP_OUT ZORP_SIZE(512) char *remote_path,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getSourceDirectoryPath(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     int32 subfile_index,
     ZORP_OUT ZORP_SIZE(512) char *remote_path,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_replaceSource(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     int32 subfile_index,
-    char *path,
+    const char *path,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource(
     TessarySessionHandle *session,
-    char *job_id,
-    char *path,
+    const char *job_id,
+    const char *path,
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource2(
     TessarySessionHandle *session,
-    char *job_id,
-    char *path,
-    char *tmp_path,
+    const char *job_id,
+    const char *path,
+    const char *tmp_path,
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_deletePageRange(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     int32 first_page_number,
     int32 last_page_number,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_insertPageRange(
     TessarySessionHandle *session,
-    char *source_job_id,
+    const char *source_job_id,
     int32 first_page_number,
     int32 last_page_number,
-    char *destination_job_id,
+    const char *destination_job_id,
     int32 entry_page_number,
     ZORP_TICKET);
 
@@ -1011,13 +1011,13 @@ ZORP_REMOTE TessaryResult JOBM_discardPages(
     int32 desired_num_pages_remaining,
     ZORP_OUT int32 *last_page,
     ZORP_OUT ZORP_SIZE(256) char *last_pagetag,
-    char *resume_pagetag,
+    const char *resume_pagetag,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_getPreflightResultFile(
     TessarySessionHandle *session,
     boolean generate,
-    char *job_id,
+    const char *job_id,
     ZORP_OUT ZORP_SIZE(512) char *result_file,
     ZORP_TICKET);
 
@@ -1025,39 +1025,39 @@ ZORP_CLIENT TessaryResult JOBM_getPreflightResultFile(
 
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     TessaryPreflightAction action,
     ZORP_TICKET);
 
 /* Archives, on the server or in a local directory (archive_to_client). */
 ZORP_CLIENT TessaryResult JOBM_archiveJob(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     boolean save_thumbnail,
     boolean save_raster,
     boolean archive_to_client,
-    char *archive_path,
+    const char *archive_path,
     ZORP_NEW char **archive_name,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_archiveJobEx(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     boolean save_thumbnail,
     boolean save_raster,
     boolean archive_to_client,
-    char *archive_path,
+    const char *archive_path,
     ZORP_NEW char **archive_name,
     boolean full_archive,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_archiveJob2(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     boolean save_thumbnail,
     boolean save_raster,
     boolean archive_to_client,
-    char *archive_path,
+    const char *archive_path,
     ZORP_NEW char **archive_name,
     boolean full_archive,
     boolean utf8_path,
@@ -1066,11 +1066,11 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2(
 /* This job alone, without the children of a container. */
 ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     boolean save_thumbnail,
     boolean save_raster,
     boolean archive_to_client,
-    char *archive_path,
+    const char *archive_path,
     ZORP_NEW char **archive_name,
     boolean full_archive,
     boolean utf8_path,
@@ -1078,27 +1078,27 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
 
 ZORP_CLIENT TessaryResult JOBM_unarchiveJob(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_unarchiveJob_s(
     TessarySessionHandle *session,
-    char *job_id,
+    const char *job_id,
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath(
     TessarySessionHandle *session,
     boolean unarchive_from_client,
-    char *path,
+    const char *path,
     ZORP_NEW char **job_id,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2(
     TessarySessionHandle *session,
     boolean unarchive_from_client,
-    char *path,
+    const char *path,
     ZORP_NEW char **job_id,
     boolean utf8_path,
     ZORP_TICKET);
@@ -1106,28 +1106,28 @@ ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2(
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath_s(
     TessarySessionHandle *session,
     boolean unarchive_from_client,
-    char *path,
+    const char *path,
     ZORP_NEW char **job_id,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2_s(
     TessarySessionHandle *session,
     boolean unarchive_from_client,
-    char *path,
+    const char *path,
     ZORP_NEW char **job_id,
     boolean utf8_path,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction(
     TessarySessionHandle *session,
-    char *path,
+    const char *path,
     TessaryJobAction action,
     ZORP_NEW char **job_id,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction2(
     TessarySessionHandle *session,
-    char *path,
+    const char *path,
     boolean utf8_path,
     TessaryJobAction action,
     ZORP_NEW char **job_id,
@@ -1135,7 +1135,7 @@ ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction2(
 
 ZORP_CLIENT TessaryResult JOBM_getLocalArchiveList(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *path,
+    const char *path,
     ZORP_NEW_ARRAY(char *, titles, num_archives),
     ZORP_NEW_ARRAY(uint64, filetimes, num_archives),
     ZORP_NEW_ARRAY(char *, paths, num_archives),
@@ -1144,7 +1144,7 @@ ZORP_CLIENT TessaryResult JOBM_getLocalArchiveList(
 
 ZORP_CLIENT TessaryResult JOBM_getLocalArchiveList2(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *path,
+    const char *path,
     boolean utf8_path,
     ZORP_NEW_ARRAY(char *, titles, num_archives),
     ZORP_NEW_ARRAY(uint64, filetimes, num_archives),
@@ -1153,7 +1153,7 @@ ZORP_CLIENT TessaryResult JOBM_getLocalArchiveList2(
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_getLocalArchiveListWithAttrs(
-    char *path,
+    const char *path,
     ZORP_NEW_ARRAY(char *, titles, num_archives),
     ZORP_NEW_ARRAY(uint64, filetimes, num_archives),
     ZORP_NEW_ARRAY(char *, paths, num_archives),
@@ -1162,7 +1162,7 @@ ZORP_CLIENT TessaryResult JOBM_getLocalArchiveListWithAttrs(
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_getLocalArchiveListWithAttrs2(
-    char *path,
+    const char *path,
     boolean utf8_path,
     ZORP_NEW_ARRAY(char *, titles, num_archives),
     ZORP_NEW_ARRAY(uint64, filetimes, num_archives),
@@ -1172,37 +1172,37 @@ ZORP_CLIENT TessaryResult JOBM_getLocalArchiveListWithAttrs2(
     ZORP_TICKET);
 
 ZORP_LOCAL TessaryResult JOBM_getLocalArchiveAttributes(
-    char *client_path,
+    const char *client_path,
     ZORP_NEW TessaryAttributes **archived_attrs);
 
 ZORP_LOCAL TessaryResult JOBM_getLocalArchiveAttributes2(
-    char *client_path,
+    const char *client_path,
     boolean utf8_path,
     ZORP_NEW TessaryAttributes **archived_attrs);
 
 ZORP_REMOTE TessaryResult JOBM_getRemoteArchiveList(
     TessarySessionHandle *session,
-    char *path,
+    const char *path,
     ZORP_NEW_ARRAY(char *, titles, num_archives),
     ZORP_NEW_ARRAY(uint64, filetimes, num_archives),
     ZORP_NEW_ARRAY(char *, paths, num_archives),
     ZORP_OUT int32 *num_archives,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_deleteLocalArchiveDir(TessarySessionHandle *session, char *job_id, ZORP_TICKET);
-ZORP_CLIENT TessaryResult JOBM_deleteClientArchivePath(char *path, char *archive, ZORP_TICKET);
+ZORP_CLIENT TessaryResult JOBM_deleteLocalArchiveDir(TessarySessionHandle *session, const char *job_id, ZORP_TICKET);
+ZORP_CLIENT TessaryResult JOBM_deleteClientArchivePath(const char *path, const char *archive, ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_deleteArchivePath(
     TessarySessionHandle *jobm_session,
     ZORP_CARRIER TessarySessionHandle *ft_session,
-    char *job_id,
+    const char *job_id,
     ZORP_NEW char **archive_path,
     ZORP_OUT int32 *syscode,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_exportFinished(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *job_id,
+    const char *job_id,
     ZORP_TICKET);
 
 /* Move or copy jobs to another server. Without a place for new_job_ids they are moved. */
@@ -1212,9 +1212,9 @@ ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     ZORP_NEW_ARRAY(char *, new_job_ids, num_jobs),
     ZORP_NEW_ARRAY(TessaryResult, results, num_jobs),
     ZORP_INOUT int32 *num_jobs,
-    char *destination,
-    ZORP_CREDENTIAL char *remoteuser,
-    ZORP_MASKED ZORP_CREDENTIAL char *remotepassword,
+    const char *destination,
+    ZORP_CREDENTIAL const char *remoteuser,
+    ZORP_MASKED ZORP_CREDENTIAL const char *remotepassword,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_relocateJobs2(
@@ -1223,97 +1223,97 @@ ZORP_REMOTE TessaryResult JOBM_relocateJobs2(
     ZORP_NEW_ARRAY(char *, new_job_ids, num_jobs),
     ZORP_NEW_ARRAY(TessaryResult, results, num_jobs),
     ZORP_INOUT int32 *num_jobs,
-    char *destination,
-    ZORP_CREDENTIAL char *remoteuser,
-    ZORP_MASKED ZORP_CREDENTIAL char *remotepassword,
+    const char *destination,
+    ZORP_CREDENTIAL const char *remoteuser,
+    ZORP_MASKED ZORP_CREDENTIAL const char *remotepassword,
     int32 dest_port,
     ZORP_TICKET);
 
 /* Files that belong to a job, each with a type and a name. */
 ZORP_CLIENT TessaryResult JOBM_listJobResourceTypes(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     ZORP_NEW_ARRAY(char *, resource_types, n_types),
     ZORP_OUT int32 *n_types,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_listJobResourceNames(
     TessarySessionHandle *session,
-    char *JobID,
-    char *resource_type,
+    const char *JobID,
+    const char *resource_type,
     ZORP_NEW_ARRAY(char *, resource_names, n_names),
     ZORP_OUT int32 *n_names,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_getJobResourceFile(
     TessarySessionHandle *session,
-    char *JobID,
-    char *resource_type,
-    char *resource_name,
-    char *local_path,
+    const char *JobID,
+    const char *resource_type,
+    const char *resource_name,
+    const char *local_path,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_putJobResourceFile(
     TessarySessionHandle *session,
-    char *JobID,
-    char *resource_type,
-    char *resource_name,
-    char *local_path,
+    const char *JobID,
+    const char *resource_type,
+    const char *resource_name,
+    const char *local_path,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_removeJobResources(
     TessarySessionHandle *session,
-    char *JobID,
-    char *resource_type,
-    char *resource_name,
+    const char *JobID,
+    const char *resource_type,
+    const char *resource_name,
     boolean match_substring,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_removeJobResourceType(
     TessarySessionHandle *session,
-    char *JobID,
-    char *resource_type,
+    const char *JobID,
+    const char *resource_type,
     ZORP_TICKET);
 
 /* The server's job analysis. */
-ZORP_REMOTE TessaryResult JOBM_startAnalysis(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
-ZORP_REMOTE TessaryResult JOBM_cancelAnalysis(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
+ZORP_REMOTE TessaryResult JOBM_startAnalysis(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
+ZORP_REMOTE TessaryResult JOBM_cancelAnalysis(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_revertAnalysis(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     int32 level,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getAnalysisError(
     TessarySessionHandle *session,
-    char *JobID,
-    char *locale,
+    const char *JobID,
+    const char *locale,
     ZORP_NEW char **errorMessage,
     ZORP_TICKET);
 
 /* External processing modules of the server. */
 ZORP_REMOTE TessaryResult JOBM_startExternalModules(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     ZORP_ARRAY(char *, selected_modules, n_selected),
     int32 n_selected,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_cancelExternalModules(TessarySessionHandle *session, char *JobID, ZORP_TICKET);
+ZORP_REMOTE TessaryResult JOBM_cancelExternalModules(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_revertExternalModuleActions(
     TessarySessionHandle *session,
-    char *JobID,
+    const char *JobID,
     ZORP_ARRAY(char *, selected_modules, n_selected),
     int32 n_selected,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_externalModuleSetup(TessarySessionHandle *session, char *setup_data, ZORP_TICKET);
+ZORP_REMOTE TessaryResult JOBM_externalModuleSetup(TessarySessionHandle *session, const char *setup_data, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_externalModuleSetup2(
     TessarySessionHandle *session,
-    ZORP_ARRAY(uint8, input_data, input_size),
+    ZORP_ARRAY(const uint8, input_data, input_size),
     int32 input_size,
     ZORP_NEW_ARRAY(uint8, output_data, output_size),
     ZORP_OUT int32 *output_size,

@@ -10,8 +10,8 @@ ZORP_BEGIN
 ZORP_CLIENT TessaryResult LOCL_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
-    char *locale,
-    char *encoding,
+    const char *locale,
+    const char *encoding,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
@@ -23,14 +23,14 @@ ZORP_LOCAL ZORP_UNCHECKED TessaryResult LOCL_init(ZORP_INOUT TessaryServerHandle
 /* Texts by key, alone or within a context. */
 ZORP_CLIENT TessaryResult LOCL_getString(
     TessarySessionHandle *handle,
-    char *key,
+    const char *key,
     ZORP_NEW char **value,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult LOCL_getStringWithContext(
     TessarySessionHandle *handle,
-    char *context,
-    char *key,
+    const char *context,
+    const char *key,
     ZORP_NEW char **value,
     ZORP_TICKET);
 
@@ -79,7 +79,7 @@ ZORP_REMOTE TessaryResult LOCL_getDefaultLocale(
     ZORP_NEW char **locale,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult LOCL_setDefaultLocale(TessarySessionHandle *handle, char *locale, ZORP_TICKET);
+ZORP_REMOTE TessaryResult LOCL_setDefaultLocale(TessarySessionHandle *handle, const char *locale, ZORP_TICKET);
 
 /* Encodings. */
 ZORP_REMOTE TessaryResult LOCL_getEncodings(
@@ -98,43 +98,43 @@ ZORP_REMOTE TessaryResult LOCL_getDefaultEncodingEx(
     ZORP_NEW char **encoding,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult LOCL_setDefaultEncoding(TessarySessionHandle *handle, char *encoding, ZORP_TICKET);
-ZORP_REMOTE TessaryResult LOCL_setFormat(TessarySessionHandle *handle, char *format, ZORP_TICKET);
+ZORP_REMOTE TessaryResult LOCL_setDefaultEncoding(TessarySessionHandle *handle, const char *encoding, ZORP_TICKET);
+ZORP_REMOTE TessaryResult LOCL_setFormat(TessarySessionHandle *handle, const char *format, ZORP_TICKET);
 
 /* Conversions by the server. */
 ZORP_REMOTE TessaryResult LOCL_decodeString(
     TessarySessionHandle *handle,
-    char *input_encoding,
-    char *input_string,
-    char *output_encoding,
+    const char *input_encoding,
+    const char *input_string,
+    const char *output_encoding,
     ZORP_NEW char **ouput_string,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult LOCL_decodeStrings(
     TessarySessionHandle *handle,
-    char *input_encoding,
+    const char *input_encoding,
     ZORP_ARRAY(char *, input_strings, num_elem),
-    char *output_encoding,
+    const char *output_encoding,
     ZORP_NEW_ARRAY(char *, output_strings, num_elem),
     ZORP_INOUT int32 *num_elem,
     ZORP_TICKET);
 
 /* Conversions without a server. UCS-2 text has its high bytes first. The sizes of both conversions count bytes. */
 ZORP_LOCAL TessaryResult LOCL_UTF8_to_UCS2(
-    ZORP_ARRAY(char, input_string, input_size),
+    ZORP_ARRAY(const char, input_string, input_size),
     int32 input_size,
     ZORP_NEW_ARRAY(char, output_string, output_size),
     ZORP_INOUT int32 *output_size);
 
 ZORP_LOCAL TessaryResult LOCL_UCS2_to_UTF8(
-    ZORP_ARRAY(char, input_string, input_size),
+    ZORP_ARRAY(const char, input_string, input_size),
     int32 input_size,
     ZORP_NEW_ARRAY(char, output_string, output_size),
     ZORP_INOUT int32 *output_size);
 
 /* How many columns a text takes. input_size counts its characters, of 32 bits each. */
 ZORP_LOCAL TessaryResult LOCL_wcswidth(
-    ZORP_ARRAY(char, input_string, input_size),
+    ZORP_ARRAY(const char, input_string, input_size),
     int32 input_size,
     ZORP_OUT int32 *width);
 

@@ -79,51 +79,51 @@ ZORP_REMOTE TessaryResult LP_enableHiddenLogicalPrinters(TessarySessionHandle *h
 /* Create, change and delete one. */
 ZORP_REMOTE TessaryResult LP_create(
     TessarySessionHandle *handle,
-    char *name,
+    const char *name,
     TessaryAttributes *LP,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult LP_createLogicalPrinter(
     TessarySessionHandle *handle,
     int32 device_index,
-    char *name,
-    char *queue_name,
+    const char *name,
+    const char *queue_name,
     TessaryAttributes *LP,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult LP_delete(TessarySessionHandle *handle, char *lpName, ZORP_TICKET);
+ZORP_REMOTE TessaryResult LP_delete(TessarySessionHandle *handle, const char *lpName, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult LP_getAttributes(
     TessarySessionHandle *handle,
-    char *lpName,
+    const char *lpName,
     ZORP_NEW TessaryAttributes **attributes,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult LP_setAttributes(
     TessarySessionHandle *handle,
-    char *lpName,
+    const char *lpName,
     TessaryAttributes *attributes,
     ZORP_TICKET);
 
 /* A key with '/' in it leads into nested lists: "setting_preset/is_active". */
 ZORP_CLIENT TessaryResult LP_getAttribute(
     TessarySessionHandle *handle,
-    char *lpName,
-    char *key,
+    const char *lpName,
+    const char *key,
     ZORP_NEW char **value,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult LP_setAttribute(
     TessarySessionHandle *handle,
-    char *lpName,
-    char *key,
-    char *value,
+    const char *lpName,
+    const char *key,
+    const char *value,
     ZORP_TICKET);
 
 /* All settings of a logical printer in one call. */
 ZORP_CLIENT TessaryResult LP_initializeLogicalPrinter(
     TessarySessionHandle *handle,
-    char *lpname,
+    const char *lpname,
     int32 device_index,
     boolean hotfolder_type,
     boolean hotfolder_active,
@@ -133,13 +133,13 @@ ZORP_CLIENT TessaryResult LP_initializeLogicalPrinter(
     TessaryInitialAction virtualPrinter_action,
     boolean preset_type,
     boolean preset_active,
-    char *description,
+    const char *description,
     TessaryAttributes *processing_instructions,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult LP_retrieveLogicalPrinter(
     TessarySessionHandle *handle,
-    char *lpname,
+    const char *lpname,
     ZORP_OUT int32 *device_index,
     ZORP_OUT boolean *hotfolder_type,
     ZORP_OUT boolean *hotfolder_active,

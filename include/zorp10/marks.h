@@ -1,7 +1,7 @@
 /* The marks with which the headers of this library say what a C prototype can't. Most of them mean nothing to the
  * compiler; the build reads them from the same headers and writes every layer, call format, trace line and record table
  * from them. A parameter without a mark is an input. Keep formatters away from these headers: the call trace prints
- * each declaration's text as it stands. */
+ * each declaration's text as it stands, less a leading const. */
 #ifndef ZORP10_MARKS_H
 #define ZORP10_MARKS_H
 

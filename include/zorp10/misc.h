@@ -11,7 +11,7 @@ ZORP_BEGIN
 ZORP_LOCAL void *tessary_malloc(int32 size);
 ZORP_LOCAL void *tessary_calloc(int32 nmemb, int32 size);
 ZORP_LOCAL void *tessary_realloc(void * ptr, int32 size);
-ZORP_LOCAL char *tessary_strdup(char *input_string);
+ZORP_LOCAL char *tessary_strdup(const char *input_string);
 ZORP_LOCAL void tessary_free(void * ptr);
 
 /* Lists of texts and of attributes. */
@@ -29,8 +29,8 @@ ZORP_LOCAL void duplicateTessaryAttributes(ZORP_INOUT TessaryAttributes **dest, 
 /* Sets the first entry with this key, or appends one. */
 ZORP_LOCAL void tessary_update_attribute(
     TessaryAttributes *attrs,
-    char *key,
-    char *value,
+    const char *key,
+    const char *value,
     boolean locked);
 
 /* Time. Both texts read like "Thu Jan  1 01:00:00 1970", in local time. */
@@ -39,7 +39,7 @@ ZORP_LOCAL void tessary_update_attribute(
 ZORP_LOCAL void tessary_intTimeToString(int64 t, ZORP_NEW char **strOut);
 
 /* strIn holds seconds, then perhaps ':' and microseconds, which keep_usec keeps. NULL when it can't be read. */
-ZORP_LOCAL void tessary_stringTimeToString(char *strIn, boolean keep_usec, ZORP_NEW char **strOut);
+ZORP_LOCAL void tessary_stringTimeToString(const char *strIn, boolean keep_usec, ZORP_NEW char **strOut);
 
 /* Texts. */
 
@@ -49,8 +49,8 @@ ZORP_LOCAL void tessary_getResultName(TessaryResult err, ZORP_NEW char **resultN
 /* These two convert size bytes in place. */
 ZORP_LOCAL void tessary_macromanToAnsi(ZORP_INOUT ZORP_BOUND(size) char *buf, int64 size);
 ZORP_LOCAL void tessary_ansiToMacroman(ZORP_INOUT ZORP_BOUND(size) char *buf, int64 size);
-ZORP_LOCAL void tessary_hexify(ZORP_NEW char **result, ZORP_ARRAY(uint8, source, length), int32 length);
-ZORP_LOCAL void tessary_unhexify(ZORP_NEW_ARRAY(uint8, result, length), ZORP_OUT int32 *length, char *source);
+ZORP_LOCAL void tessary_hexify(ZORP_NEW char **result, ZORP_ARRAY(const uint8, source, length), int32 length);
+ZORP_LOCAL void tessary_unhexify(ZORP_NEW_ARRAY(uint8, result, length), ZORP_OUT int32 *length, const char *source);
 
 /* NULL sorts behind every text. The letters A to Z count as a to z. */
 ZORP_PLAIN int32 nullok_strcasecmp(const char *a, const char *b);
@@ -61,7 +61,7 @@ ZORP_PLAIN int32 tessary_toupper(int32 value);
  * locale. */
 ZORP_LOCAL void process_exception_subattributes(
     TessaryAttributes *attrs,
-    char *topkey,
+    const char *topkey,
     TessarySessionHandle *locl,
     ZORP_NEW char **output_buf);
 

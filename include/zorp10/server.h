@@ -221,7 +221,7 @@ ZORP_REMOTE TessaryResult SERVER_getTessarySupportLevel(
 
 ZORP_CLIENT TessaryResult SERVER_setServerName(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *new_name,
+    const char *new_name,
     ZORP_TICKET);
 
 /* RIPs. */
@@ -291,12 +291,12 @@ ZORP_REMOTE TessaryResult SERVER_reportMemoryAvailableInfo(
 /* The server's configuration as a local file. */
 ZORP_CLIENT TessaryResult SERVER_saveConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *filename,
+    const char *filename,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SERVER_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *filename,
+    const char *filename,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult SERVER_getConfigPageFilename(
@@ -441,7 +441,7 @@ ZORP_REMOTE TessaryResult SERVER_getSystemLocale(
 
 ZORP_REMOTE TessaryResult SERVER_setSystemLocale(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *server_locale,
+    const char *server_locale,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult SERVER_getSystemLocale2(
@@ -452,14 +452,14 @@ ZORP_REMOTE TessaryResult SERVER_getSystemLocale2(
 
 ZORP_REMOTE TessaryResult SERVER_setSystemLocale2(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *quarn_locale,
-    char *os_locale,
+    const char *quarn_locale,
+    const char *os_locale,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult SERVER_setSystemLocale3(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *quarn_locale,
-    char *os_locale,
+    const char *quarn_locale,
+    const char *os_locale,
     int32 restart,
     ZORP_TICKET);
 
@@ -475,8 +475,8 @@ ZORP_REMOTE TessaryResult SERVER_getSystemLocale4(
 
 ZORP_REMOTE TessaryResult SERVER_setSystemLocale4(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *quarn_locale,
-    char *os_locale,
+    const char *quarn_locale,
+    const char *os_locale,
     TessaryDateFormat date_format,
     TessaryNumberFormat number_format,
     TessaryMeasurementUnit measurement_unit,
@@ -513,25 +513,25 @@ ZORP_REMOTE TessaryResult SERVER_getSystemTimezoneList(
 
 ZORP_REMOTE TessaryResult SERVER_setSystemTimezone(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *tag,
+    const char *tag,
     int32 dst,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SERVER_setTimezoneBySystemName(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *system_name,
+    const char *system_name,
     ZORP_OUT boolean *uses_dst,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SERVER_setTimezoneByJavaName(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *java_name,
+    const char *java_name,
     ZORP_OUT boolean *uses_dst,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SERVER_translateJavaToSystemTimezone(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *from_zone,
+    const char *from_zone,
     ZORP_NEW char **to_zone,
     boolean exact_match,
     ZORP_OUT int32 *from_offset,
@@ -542,7 +542,7 @@ ZORP_CLIENT TessaryResult SERVER_translateJavaToSystemTimezone(
 
 ZORP_CLIENT TessaryResult SERVER_translateSystemToJavaTimezone(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *from_zone,
+    const char *from_zone,
     ZORP_NEW char **to_zone,
     boolean exact_match,
     ZORP_OUT int32 *from_offset,

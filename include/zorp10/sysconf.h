@@ -53,7 +53,7 @@ ZORP_REMOTE TessaryResult SYSCONF_listServerCategories(
 
 ZORP_CLIENT TessaryResult SYSCONF_saveConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *filename,
+    const char *filename,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategories(
@@ -61,7 +61,7 @@ ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategories(
     ZORP_ARRAY(char *, categories, n_categories),
     ZORP_NEW_ARRAY(TessarySaveRestoreStatus, results, n_categories),
     ZORP_INOUT int32 *n_categories,
-    char *filename,
+    const char *filename,
     ZORP_TICKET);
 
 /* Leaves the file on the server and names it in *server_file. */
@@ -80,12 +80,12 @@ ZORP_CLIENT TessaryResult SYSCONF_getFileCategories(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, categories, n_categories),
     ZORP_OUT int32 *n_categories,
-    char *filename,
+    const char *filename,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SYSCONF_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    char *filename,
+    const char *filename,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SYSCONF_restoreConfigByCategories(
@@ -93,7 +93,7 @@ ZORP_CLIENT TessaryResult SYSCONF_restoreConfigByCategories(
     ZORP_ARRAY(char *, categories, n_categories),
     ZORP_NEW_ARRAY(TessarySaveRestoreStatus, results, n_categories),
     ZORP_INOUT int32 *n_categories,
-    char *filename,
+    const char *filename,
     ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult SYSCONF_restoreConfigByCategoriesEx(
@@ -101,7 +101,7 @@ ZORP_CLIENT TessaryResult SYSCONF_restoreConfigByCategoriesEx(
     ZORP_ARRAY(char *, categories, n_categories),
     ZORP_NEW_ARRAY(TessarySaveRestoreStatus, results, n_categories),
     ZORP_INOUT int32 *n_categories,
-    char *server_name,
+    const char *server_name,
     ZORP_TICKET);
 
 /* Reports. */
@@ -109,8 +109,8 @@ ZORP_CLIENT TessaryResult SYSCONF_getSystemConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryEcsFlags ecs_flags,
     TessaryEcsFileFormat file_format,
-    char *client_locale,
-    char *filename,
+    const char *client_locale,
+    const char *filename,
     ZORP_OUT TessaryEcsStatus *results,
     ZORP_TICKET);
 

@@ -36,9 +36,8 @@ struct Connect {
     TessaryResult operator()(TessaryServerHandle **handle, TessaryNBTicket *ticket = nullptr,
                              Operation *operation = INIT_connect) const
     {
-        const auto text = [](const char *given) { return const_cast<char *>(given); };
-        return operation(text(host.c_str()), text(username), text(password), text(application_name), text(application_key),
-                         text(protocol), port, version, timeout, tries, auto_reconnect, handle, ticket);
+        return operation(host.c_str(), username, password, application_name, application_key, protocol, port, version, timeout,
+                         tries, auto_reconnect, handle, ticket);
     }
 };
 

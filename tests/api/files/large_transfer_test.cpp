@@ -18,27 +18,30 @@ TessaryResult take(int32 offset)
 
 } // namespace
 
-TessaryResult FT_delete(TessarySessionHandle *, char *, TessaryNBTicket *) { return TESSARY_RESULT_OK; }
+TessaryResult FT_delete(TessarySessionHandle *, const char *, TessaryNBTicket *) { return TESSARY_RESULT_OK; }
 TessaryResult trpc_blocking_FT_checkError(TessarySessionHandle *, TessaryNBTicket *) { return TESSARY_RESULT_OK; }
-TessaryResult trpc_physical_FT_write64(TessarySessionHandle *, char *, char *, int64, int32, TessaryNBTicket *)
+TessaryResult trpc_physical_FT_write64(TessarySessionHandle *, const char *, const char *, int64, int32, TessaryNBTicket *)
 {
     return TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
 }
-TessaryResult trpc_physical_FT_write(TessarySessionHandle *, char *, char *, int32 offset, int32, TessaryNBTicket *)
+TessaryResult trpc_physical_FT_write(TessarySessionHandle *, const char *, const char *, int32 offset, int32, TessaryNBTicket *)
 {
     return take(offset);
 }
 
-TessaryResult FT_getFileLength64(TessarySessionHandle *, char *, int64 *length, TessaryNBTicket *)
+TessaryResult FT_getFileLength64(TessarySessionHandle *, const char *, int64 *length, TessaryNBTicket *)
 {
     *length = int64{1} << 40;
     return TESSARY_RESULT_OK;
 }
-TessaryResult FT_read64(TessarySessionHandle *, char *, char *, int64, int32 *, TessaryNBTicket *)
+TessaryResult FT_read64(TessarySessionHandle *, const char *, char *, int64, int32 *, TessaryNBTicket *)
 {
     return TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
 }
-TessaryResult FT_read(TessarySessionHandle *, char *, char *, int32 offset, int32 *, TessaryNBTicket *) { return take(offset); }
+TessaryResult FT_read(TessarySessionHandle *, const char *, char *, int32 offset, int32 *, TessaryNBTicket *)
+{
+    return take(offset);
+}
 
 namespace {
 
