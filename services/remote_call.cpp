@@ -1,4 +1,5 @@
 // The body of every remote operation: exactly one call through the core.
+#include "services/call_terms.h"
 #include "services/tag.h"
 #include "services/text_outputs.h"
 
@@ -32,8 +33,8 @@ int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandl
     char *answer = nullptr;
     const int32 code = trpc_call(
         wire.uid, operation.name, request.get(), length, position, &answer, wire.version, operation.family->major,
-        operation.family->minor, read(handle->timeout_seconds), record ? read(record->idle_timeout_secs) : 0,
-        operation.push ? 1 : 0, confirmed ? "match" : operation.interface_fingerprint, ticket_of(operation, arguments), core_tag);
+        operation.family->minor, time_limit(handle), record ? read(record->idle_timeout_secs) : 0, operation.push ? 1 : 0,
+        confirmed ? "match" : operation.interface_fingerprint, ticket_of(operation, arguments), core_tag);
     reply.reset(answer);
     if (operation.once && code != ZORPCORE_NO_CONNECTION) BodyRun::note_request();
     return code;

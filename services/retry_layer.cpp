@@ -1,8 +1,9 @@
 // Repeats a body while its connection is being re-established.
 #include <array>
 
-#include "services/waiting.h"
 #include "services/call.h"
+#include "services/call_terms.h"
+#include "services/waiting.h"
 
 namespace zorp10 {
 namespace {
@@ -46,6 +47,14 @@ Slot attempt(const Operation &operation, const Slot *arguments, TessaryServerHan
     return state == TESSARY_RESULT_OK ? run_body(operation, arguments) : Slot(state);
 }
 
+// False: the call is given up, and isn't sent any more.
+bool pause_before_next(TessaryNBTicket *ticket, const Terms &terms)
+{
+    TessaryNBTicket outer = terms.given_up_with.record();
+    pause(2, terms.given_up_with ? &outer : ticket);
+    return !nb_is_canceled(ticket) && !terms.given_up_with.cancelled();
+}
+
 } // namespace
 
 Slot retry_layer(const Operation &operation, const Slot *arguments)
@@ -56,19 +65,19 @@ Slot retry_layer(const Operation &operation, const Slot *arguments)
 
     const int64 begin = tessary_core_time(nullptr);
     const Counts counts(operation, arguments);
+    const Terms terms = CallTerms::of(handle);
     TessaryNBTicket *const ticket = ticket_of(operation, arguments);
     for (;;) {
         if (handle && read(handle->self) != handle) return Slot(TESSARY_RESULT_INVALID_HANDLE);
-        const int32 limit = handle ? read(handle->timeout_seconds) : 0;
-        bool waiting = handle && !run.sets_up && is_kept_alive(handle);
+        const int32 limit = handle ? time_limit(handle) : 0;
+        bool waiting = handle && terms.waits && !run.sets_up && is_kept_alive(handle);
 
         const Slot result = attempt(operation, arguments, handle);
         if (nb_is_canceled(ticket)) return Slot(TESSARY_RESULT_CANCELED);
         if (limit > 0 && tessary_core_time(nullptr) - begin > limit) waiting = false;
         const bool repeatable = run.repeatable && !(operation.once && run.went_out);
         if (result.as<TessaryResult>() != TESSARY_RESULT_CONNECTION_FAILED || !waiting || !repeatable) return result;
-        pause(2, ticket);
-        if (nb_is_canceled(ticket)) return Slot(TESSARY_RESULT_CANCELED); // what is given up isn't sent any more
+        if (!pause_before_next(ticket, terms)) return Slot(TESSARY_RESULT_CANCELED);
         counts.put_back();
     }
 }

@@ -1,0 +1,46 @@
+#include "services/call_terms.h"
+
+#include "services/call.h"
+
+namespace zorp10 {
+namespace {
+
+constexpr int32 usual_seconds = 128;
+
+thread_local const CallTerms *innermost = nullptr;
+
+} // namespace
+
+CallTerms::CallTerms(const TessaryServerHandle *handle, const Terms &terms)
+    : handle_(handle), terms_(of(handle)), outer_(std::exchange(innermost, this))
+{
+    if (terms.seconds > 0) terms_.seconds = terms.seconds;
+    if (!terms.waits) terms_.waits = false;
+    if (terms.given_up_with) terms_.given_up_with = terms.given_up_with;
+}
+
+CallTerms::~CallTerms() { innermost = outer_; }
+
+Terms CallTerms::of(const TessaryServerHandle *handle)
+{
+    for (const CallTerms *at = innermost; at; at = at->outer_)
+        if (at->handle_ == handle) return at->terms_;
+    return {};
+}
+
+CallTerms::Lifted::Lifted() : hidden_(std::exchange(innermost, nullptr)) {}
+CallTerms::Lifted::~Lifted() { innermost = hidden_; }
+
+int32 time_limit(TessaryServerHandle *handle)
+{
+    const int32 own = CallTerms::of(handle).seconds;
+    return own > 0 ? own : read(handle->timeout_seconds);
+}
+
+int32 patience_of(TessaryServerHandle *handle)
+{
+    const int32 seconds = read(handle->timeout_seconds);
+    return seconds < 1 ? usual_seconds : seconds;
+}
+
+} // namespace zorp10

@@ -1,0 +1,49 @@
+// How long the library's own calls may take, and whether they are repeated. The handle's fields stay the application's.
+#pragma once
+
+#include "services/ticket_id.h"
+
+namespace zorp10 {
+
+struct Terms {
+    int32 seconds = 0;        // above 0: the limit of each call and of its repetitions, in place of the handle's
+    bool waits = true;        // for a lost connection to be re-established
+    TicketId given_up_with{}; // once this is cancelled, nothing is repeated
+};
+
+// While it lives, the calls that this thread runs over the handle have these terms. A call on a ticket runs on another thread.
+// What inner terms leave open stays as the outer ones have it.
+class CallTerms {
+public:
+    CallTerms(const TessaryServerHandle *handle, const Terms &terms);
+    ~CallTerms();
+    CallTerms(const CallTerms &) = delete;
+    CallTerms &operator=(const CallTerms &) = delete;
+
+    static Terms of(const TessaryServerHandle *handle);
+
+    // Around an application's callback: its calls have none of the library's terms.
+    class Lifted {
+    public:
+        Lifted();
+        ~Lifted();
+        Lifted(const Lifted &) = delete;
+        Lifted &operator=(const Lifted &) = delete;
+
+    private:
+        const CallTerms *const hidden_;
+    };
+
+private:
+    const TessaryServerHandle *const handle_;
+    Terms terms_;
+    const CallTerms *const outer_;
+};
+
+// The time limit of a call that this thread makes now. Below 1: none.
+int32 time_limit(TessaryServerHandle *handle);
+
+// The handle's time limit, for a wait that has to end also where the application has set none.
+int32 patience_of(TessaryServerHandle *handle);
+
+} // namespace zorp10
