@@ -38,7 +38,7 @@ std::map<std::string, std::string> localised_texts;
 // The library finds these in the program before its own and the core's.
 int32 tessary_core_check_lib_version(const char *, const char *) { return !std::getenv("ZORP_TEST_OTHER_CORE"); }
 const char *tessary_core_report_version(void) { return core_version; }
-TessaryResult trpc_blocking_LOCL_getStringWithContext(TessarySessionHandle *, char *context, char *key, char **value,
+TessaryResult trpc_blocking_LOCL_getStringWithContext(TessarySessionHandle *, const char *context, const char *key, char **value,
                                                       TessaryNBTicket *)
 {
     const auto text = localised_texts.find(std::string(context) + "/" + key);

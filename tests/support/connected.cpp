@@ -1,7 +1,6 @@
 #include "connected.h"
 
-// The library keeps its connection records to itself, so they are built in.
-#include "api/connection/connection_record.cpp"
+#include "api/connection/connection_record.h"
 
 Connected::Connected(const printserver::PrintServer &server, int32 version)
 {

@@ -1,5 +1,5 @@
-// The library keeps its connection records to itself, so they are built into this test.
-#include "api/connection/connection_record.cpp"
+// The record behind a connected handle, and the link by which the core finds it.
+#include "api/connection/connection_record.h"
 
 #include <gtest/gtest.h>
 
