@@ -69,7 +69,9 @@ try {
     return operation.blocking(arguments);
 } catch (const std::exception &fault) {
     tessary_trace1(__FILE__, __LINE__, "%s ends with an exception: %s\n", operation.name, fault.what());
-    return operation.returns == Operation::Returns::result ? Slot(TESSARY_RESULT_GENERAL_FAILURE) : Slot();
+    if (operation.returns != Operation::Returns::result) return {};
+    const bool lacks_memory = dynamic_cast<const std::bad_alloc *>(&fault) != nullptr;
+    return Slot(lacks_memory ? TESSARY_RESULT_SYSTEM_ERROR : TESSARY_RESULT_GENERAL_FAILURE);
 }
 
 bool request_went_out() { return BodyRun::innermost() && BodyRun::innermost()->went_out; }

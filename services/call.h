@@ -56,7 +56,7 @@ bool has_bad_count(const Operation &operation, const Slot *arguments);
 bool served_in_process(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle);
 Slot run_in_process(const Operation &operation, const Slot *arguments);
 
-// What a body throws ends here, since an application may be written in C.
+// What a body throws ends here, since an application may be written in C. A lack of memory is a system error.
 Slot run_body(const Operation &operation, const Slot *arguments);
 
 // Whether this thread's latest remote call brought outputs that may be read.

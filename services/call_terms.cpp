@@ -16,6 +16,7 @@ CallTerms::CallTerms(const TessaryServerHandle *handle, const Terms &terms)
 {
     if (terms.seconds > 0) terms_.seconds = terms.seconds;
     if (!terms.waits) terms_.waits = false;
+    if (terms.connection != 0) terms_.connection = terms.connection;
     if (terms.given_up_with) terms_.given_up_with = terms.given_up_with;
 }
 

@@ -8,6 +8,7 @@ namespace zorp10 {
 struct Terms {
     int32 seconds = 0;        // above 0: the limit of each call and of its repetitions, in place of the handle's
     bool waits = true;        // for a lost connection to be re-established
+    int32 connection = 0;     // not 0: the only one that they may go over
     TicketId given_up_with{}; // once this is cancelled, nothing is repeated
 };
 

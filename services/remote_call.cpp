@@ -63,6 +63,8 @@ Slot remote_call(const Operation &operation, const Slot *arguments)
 
     // The cipher states go when this thread asks the core for the next connection's, as the gate may do.
     const int32 uid = read(handle->uid);
+    if (const int32 only = CallTerms::of(handle).connection; only != 0 && only != uid)
+        return Slot(TESSARY_RESULT_CONNECTION_FAILED);
     const Wire wire{uid, read(handle->trpc_version), read(handle->encrypted), tessary_get_fish_state_out(uid),
                     tessary_get_fish_state_in(uid)};
     CoreBlock reply;

@@ -102,6 +102,7 @@ std::string layers_header(const Model &model)
     for (const Record &record : model.records) {
         dumps += dump(record) + ";\n";
         types += "extern const RecordType record_" + record.name + ";\n";
+        types += fill("inline const RecordType &type_of(const @T@ *) { return record_@T@; }\n", {{"T", record.name}});
         if (record.crosses_wire)
             types += fill("extern char g_@T@_fmt[];\nextern const int64 g_@T@_offsets[];\n", {{"T", record.name}});
     }

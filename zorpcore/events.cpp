@@ -33,12 +33,12 @@ std::atomic<bool> exiting = false;
 // A server that is at the call gives signs of life. Whoever ends a subscription mustn't wait long for one that has vanished.
 constexpr std::int32_t longest_silence = 8; // seconds
 
-std::int32_t tell_server(std::int32_t connection, std::int32_t code, bool wanted)
+std::int32_t tell_server(std::int32_t connection, std::int32_t code, bool wanted, bool waits = true)
 {
     const std::string request = std::to_string(code) + (wanted ? " 1" : " 0");
     char *reply = nullptr;
     const int32 result = trpc_call(connection, protocol::interest_call.data(), request.data(), static_cast<int32>(request.size()),
-                                   nullptr, &reply, 0, 0, 0, own_call_seconds, longest_silence, 0, nullptr, nullptr, "");
+                                   nullptr, &reply, 0, 0, 0, own_call_seconds, longest_silence, !waits, nullptr, nullptr, "");
     tessary_core_free(reply);
     return result;
 }
@@ -78,23 +78,31 @@ void EventChannel::end()
     std::erase_if(all().by_connection, [this](const auto &entry) { return entry.second.get() == this; });
 }
 
-std::int32_t EventChannel::add_interest(std::int32_t code)
+std::int32_t EventChannel::change_interests(std::span<const std::int32_t> codes, bool wanted)
 {
     const std::lock_guard lock(interests_lock_);
-    Interest &interest = interests_[code];
-    ++interest.count;
-    const std::int32_t result = interest.known ? 0 : tell_server(connection_, code, true);
-    interest.known = result >= 0;
-    return result;
+    std::int32_t failure = 0;
+    for (const std::int32_t code : codes) {
+        if (!count_interest(code, wanted)) continue;
+        // A server that has kept silent once is told of the rest, but isn't waited for.
+        const std::int32_t result = tell_server(connection_, code, wanted, failure != ZORPCORE_NO_REPLY);
+        if (wanted) interests_[code].known = result >= 0;
+        if (failure >= 0 || result == ZORPCORE_NO_REPLY) failure = std::min(result, 0);
+    }
+    return failure;
 }
 
-std::int32_t EventChannel::drop_interest(std::int32_t code)
+bool EventChannel::count_interest(std::int32_t code, bool wanted)
 {
-    const std::lock_guard lock(interests_lock_);
+    if (wanted) {
+        Interest &interest = interests_[code];
+        ++interest.count;
+        return !interest.known;
+    }
     const auto interest = interests_.find(code);
-    if (interest == interests_.end() || --interest->second.count > 0) return 0;
+    if (interest == interests_.end() || --interest->second.count > 0) return false;
     interests_.erase(interest);
-    return tell_server(connection_, code, false);
+    return true;
 }
 
 void EventChannel::add(Callback callback)
@@ -182,16 +190,20 @@ int32 trpc_get_con_handle(int32 uid)
     return connection ? connection->event_channel() : ZORPCORE_NO_CONNECTION;
 }
 
-int32 con_set_interest(TessaryServerHandle *, int32 uid, int32 code, int32, int32, int32)
+int32 con_change_interests(int32 uid, const int32 *codes, int32 count, int32 wanted)
 {
     const auto channel = EventChannel::find(uid);
-    return channel ? channel->add_interest(code) : ZORPCORE_NO_CONNECTION;
+    return channel ? channel->change_interests({codes, static_cast<std::size_t>(count)}, wanted) : ZORPCORE_NO_CONNECTION;
+}
+
+int32 con_set_interest(TessaryServerHandle *, int32 uid, int32 code, int32, int32, int32)
+{
+    return con_change_interests(uid, &code, 1, 1);
 }
 
 int32 con_unset_interest(TessaryServerHandle *, int32 uid, int32 code, int32, int32, int32)
 {
-    const auto channel = EventChannel::find(uid);
-    return channel ? channel->drop_interest(code) : ZORPCORE_NO_CONNECTION;
+    return con_change_interests(uid, &code, 1, 0);
 }
 
 int32 con_add_callback(int32 uid, zorpcore_event_callback callback, void *state)

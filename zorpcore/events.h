@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <thread>
 #include <vector>
 
@@ -38,12 +39,12 @@ public:
     void end();                          // no callback runs any more, except one that is calling this
 
     std::int32_t connection() const { return connection_; } // the latest
-    std::int32_t add_interest(std::int32_t code);
-    std::int32_t drop_interest(std::int32_t code);
+    std::int32_t change_interests(std::span<const std::int32_t> codes, bool wanted);
     void add(Callback callback);
     void remove(Callback callback);
 
 private:
+    bool count_interest(std::int32_t code, bool wanted); // true: the server has to be told
     void work();
     void call_back(const Callback &callback, const Pushed &pushed);
     bool on_event_thread() const { return std::this_thread::get_id() == thread_; }

@@ -225,6 +225,8 @@ int32 trpc_get_con_handle(int32 uid); /* the connection's event channel, 0 or mo
 int32 tessary_lookup_con_handle(TessaryServerHandle *handle);
 int32 con_set_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
 int32 con_unset_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
+/* Sets or withdraws several in their order, and waits only once for a server that keeps silent. Negative: it may have missed one. */
+int32 con_change_interests(int32 uid, const int32 *codes, int32 count, int32 wanted);
 /* The same callback with the same state is called once for each event that arrives from now on, however often it was added. */
 int32 con_add_callback(int32 uid, zorpcore_event_callback callback, void *state);
 /* When it returns, the callback neither runs nor will run with this state, unless the callback itself is calling. */

@@ -3,10 +3,10 @@
 #include <cstring>
 #include <string>
 
-#include "layers.h"
+#include "api/shared/attributes.h"
 #include "services/call.h"
 
-using zorp10::CoreBlock;
+using namespace zorp10;
 
 namespace {
 
@@ -57,18 +57,16 @@ char *copy_unless_empty(const std::string &text) { return text.empty() ? nullptr
 
 bool is_marked_ldap(const TessaryAttributes *attributes)
 {
-    const char *kind = nullptr;
-    for (int32 i = 0; attributes && attributes->keys && attributes->values && i < attributes->num_attributes; ++i)
-        if (attributes->keys[i] && std::strcmp(attributes->keys[i], "AuthenticationType") == 0) kind = attributes->values[i];
-    return kind && std::strcmp(kind, "ldap") == 0;
+    const auto kind = last_entry(attributes, "AuthenticationType");
+    return kind && kind->value && std::strcmp(kind->value, "ldap") == 0;
 }
 
-// The domain as the server writes it, or as it was given when the server doesn't say.
-CoreBlock resolve(TessaryServerHandle *server_handle, const char *domain)
+// The domain as the server writes it. NULL: it doesn't say.
+Text resolve(TessaryServerHandle *server_handle, const char *domain)
 {
-    char *resolved = nullptr;
-    if (domain) AUTH_resolveLdapDomain(server_handle, domain, &resolved, nullptr);
-    return CoreBlock(resolved ? resolved : tessary_core_strdup(domain));
+    Text resolved;
+    if (domain) AUTH_resolveLdapDomain(server_handle, domain, resolved.out(), nullptr);
+    return resolved;
 }
 
 } // namespace
@@ -100,7 +98,8 @@ TessaryResult trpc_blocking_AUTH_getAuthIDEx(TessaryServerHandle *server_handle,
                                              TessaryAuthType type, TessaryAttributes *attr, char **auth_id,
                                              TessaryAuthType *auth_type, TessaryNBTicket *)
 {
-    return trpc_blocking_AUTH_getAuthID(id, resolve(server_handle, domain).get(), type, attr, auth_id, auth_type, nullptr);
+    const Text resolved = resolve(server_handle, domain);
+    return trpc_blocking_AUTH_getAuthID(id, resolved ? resolved.get() : domain, type, attr, auth_id, auth_type, nullptr);
 }
 
 TessaryResult trpc_blocking_AUTH_getAuthIDAndType(TessaryServerHandle *, const char *id, const char *domain, TessaryAuthType type,

@@ -3,10 +3,9 @@
 #include <bit>
 #include <cstring>
 #include <limits>
-#include <memory>
 #include <string_view>
 
-#include "layers.h"
+#include "api/shared/owned.h"
 
 namespace {
 
@@ -35,10 +34,6 @@ TessaryResult judge(std::string_view password)
     return repeated ? TESSARY_RESULT_AUTH_PWD_REPETITIVE_FAIL : TESSARY_RESULT_OK;
 }
 
-struct Free {
-    void operator()(char *text) const { tessary_free(text); }
-};
-
 } // namespace
 
 // Judges a copy, so that nobody changes it meanwhile. The call trace shows that it is taken and released.
@@ -46,7 +41,7 @@ TessaryResult trpc_blocking_AUTH_analyzePassword(const char *password)
 {
     if (!password) return TESSARY_RESULT_AUTH_PWD_LIMIT_FAIL;
     const std::size_t length = ::strnlen(password, std::numeric_limits<int32>::max() - 1);
-    const std::unique_ptr<char, Free> copy(static_cast<char *>(tessary_malloc(static_cast<int32>(length + 1))));
+    const zorp10::Owned<char, tessary_free> copy(static_cast<char *>(tessary_malloc(static_cast<int32>(length + 1))));
     if (!copy) return TESSARY_RESULT_GENERAL_FAILURE;
     std::memcpy(copy.get(), password, length);
     return judge({copy.get(), length});

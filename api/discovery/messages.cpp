@@ -8,6 +8,8 @@
 #include <span>
 #include <vector>
 
+#include "api/shared/attributes.h"
+
 namespace zorp10 {
 namespace {
 
@@ -93,8 +95,8 @@ private:
 // The array's count must be set before: an error half-way leaves the rest to the record's release.
 void set_texts(char **&array, std::span<const std::string_view> texts)
 {
-    array = new_array<char *>(texts.size());
-    std::ranges::transform(texts, array, new_text);
+    if (!texts.empty()) array = allocate<char *>(texts.size());
+    std::ranges::transform(texts, array, [](std::string_view text) { return new_text(text).release(); });
 }
 
 constexpr std::string_view info_keys[] = {"trpc version",     "serial number", "server version",
@@ -151,10 +153,10 @@ Server read_probe_reply(std::string_view reply)
     const std::span all(texts);
     set_texts(server->device_pretty_names, all.first(devices));
     set_texts(server->device_ugly_names, all.subspan(devices, devices));
-    server->quarn_info = new_array<TessaryAttributes>(1);
-    server->quarn_info->num_attributes = std::size(info_keys);
-    set_texts(server->quarn_info->keys, info_keys);
-    set_texts(server->quarn_info->values, all.last(std::size(info_keys)));
+    ListBuilder info;
+    for (std::size_t i = 0; i < std::size(info_keys); ++i)
+        info.add(new_text(info_keys[i]), new_text(all.last(std::size(info_keys))[i]));
+    server->quarn_info = info.finish({.locked = false, .nested = false}).release();
     return server;
 }
 

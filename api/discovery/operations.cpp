@@ -20,15 +20,13 @@ TessaryDiscoveredQuarn shortened(const TessaryDiscoveredQuarnEx &server)
 
 TessaryDiscoveredQuarn **new_short_list(const std::vector<Server> &servers)
 {
-    auto **list = new_array<TessaryDiscoveredQuarn *>(servers.size());
+    if (servers.empty()) return nullptr;
+    auto list = OwnedArray<TessaryDiscoveredQuarn *>::of_zeros(servers.size());
     for (std::size_t i = 0; i < servers.size(); ++i) {
         const TessaryDiscoveredQuarn server = shortened(*servers[i]);
-        list[i] = static_cast<TessaryDiscoveredQuarn *>(copy_record(record_TessaryDiscoveredQuarn, &server));
-        if (list[i]) continue;
-        trpc_blocking_DISCOV_freeQuarnList(&list, static_cast<int32>(i), nullptr);
-        throw std::bad_alloc();
+        list[i] = copy_of(&server).release();
     }
-    return list;
+    return list.release();
 }
 
 // Searches and hands on what was found.
@@ -55,8 +53,8 @@ TessaryResult trpc_blocking_DISCOV_getQuarnList(int32 timeout_seconds, int32 pac
     Search wanted{timeout_seconds, rate, ip_lo, ip_hi, {}, nbticket};
     if (callback) wanted.report = [=](TessaryDiscoveredQuarnEx *server) { callback(server, local_state); };
     return run(wanted, [=](Found &found) {
-        if (!quarns) return;
-        *quarns = new_array<TessaryDiscoveredQuarnEx *>(found.servers.size());
+        if (!quarns || found.servers.empty()) return;
+        *quarns = allocate<TessaryDiscoveredQuarnEx *>(found.servers.size());
         if (num_quarns) *num_quarns = static_cast<int32>(found.servers.size());
         std::ranges::transform(found.servers, *quarns, [](Server &server) { return server.release(); });
     });

@@ -4,32 +4,23 @@
 #include <bit>
 #include <new>
 
-#include "services/call.h"
-
 namespace zorp10 {
-
-char *new_text(std::string_view text)
-{
-    char *const copy = new_array<char>(text.size() + 1);
-    text.copy(copy, text.size());
-    return copy;
-}
 
 Server new_server(std::string_view name)
 {
-    Server server(new_array<TessaryDiscoveredQuarnEx>(1));
-    server->server_name = new_text(name);
+    Server server = new_record<TessaryDiscoveredQuarnEx>();
+    server->server_name = new_text(name).release();
     return server;
 }
 
 void set_address(TessaryDiscoveredQuarnEx &server, std::string_view address)
 {
-    tessary_core_free(std::exchange(server.ip_address, new_text(address)));
+    tessary_core_free(std::exchange(server.ip_address, new_text(address).release()));
 }
 
 void add_device(TessaryDiscoveredQuarnEx &server, std::string_view name)
 {
-    CoreBlock copy(new_text(name));
+    Text copy = new_text(name);
     // The array doubles whenever it is full, so that a long list isn't copied for each name.
     const auto count = static_cast<uint32>(server.num_devices);
     if (count == 0 || std::has_single_bit(count)) {

@@ -2,6 +2,7 @@
 #include <cerrno>
 
 #include "api/files/transfer.h"
+#include "api/shared/fallback.h"
 #include "layers.h"
 
 using namespace zorp10;
@@ -10,12 +11,13 @@ namespace {
 
 TessaryResult length_of(TessarySessionHandle *session, const char *file, int64 &length)
 {
-    const TessaryResult result = FT_getFileLength64(session, file, &length, nullptr);
-    if (result != TESSARY_RESULT_FUNCTION_NOT_AVAILABLE) return result;
-    int32 older_length = 0;
-    const TessaryResult older_result = FT_getFileLength(session, file, &older_length, nullptr);
-    length = older_length;
-    return older_result;
+    const auto ask_older_server = [&] {
+        int32 older_length = 0;
+        const TessaryResult result = FT_getFileLength(session, file, &older_length, nullptr);
+        length = older_length;
+        return result;
+    };
+    return with_fallback([&] { return FT_getFileLength64(session, file, &length, nullptr); }, ask_older_server);
 }
 
 // Asks for the pieces of one file in the best way that the server has.

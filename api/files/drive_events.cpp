@@ -1,6 +1,9 @@
 #include "api/files/drive_events.h"
 
-#include "api/shared/event_interest.h"
+#include <string>
+
+#include "api/shared/payload.h"
+#include "api/shared/subscription.h"
 #include "layers.h"
 #include "services/records.h"
 
@@ -10,29 +13,23 @@ namespace {
 
 constexpr int32 drive_changed = 69000;
 
-struct Subscription {
-    void (*callback)(TessaryFTDriveEvent *, void *);
-    void *local_state;
-};
+using DriveSubscriber = Subscriber<TessaryFTDriveEvent>;
 
 } // namespace
 
 void trpc_callback_FT_getDriveEvents(zorpcore_event *event, void *subscription)
 {
     if (!event || event->code != drive_changed || !event->data) return;
-    // The core ends the name with a NUL.
-    TessaryFTDriveEvent change{event->data_length > 0 ? static_cast<char *>(event->data) : nullptr, event->value};
-    const auto *const to = static_cast<const Subscription *>(subscription);
-    to->callback(&change, to->local_state);
+    std::string name(Payload(*event).text());
+    TessaryFTDriveEvent change{event->data_length > 0 ? name.data() : nullptr, event->value};
+    static_cast<const DriveSubscriber *>(subscription)->deliver(change);
 }
 
 TessaryResult trpc_blocking_FT_getDriveEvents(TessarySessionHandle *handle, void (*callback)(TessaryFTDriveEvent *, void *),
                                               void *local_state, TessaryNBTicket *nbticket)
 {
-    Subscription subscription{callback, local_state};
-    const EventInterest interest(handle->server_handle, drive_changed, trpc_callback_FT_getDriveEvents, &subscription);
-    nb_block_until_canceled(nbticket);
-    return TESSARY_RESULT_OK;
+    DriveSubscriber subscriber(callback, local_state, nbticket);
+    return subscribe(handle->server_handle, {{drive_changed}}, {}, trpc_callback_FT_getDriveEvents, &subscriber, nbticket);
 }
 
 void trpc_blocking_FT_duplicateDriveEvent(TessaryFTDriveEvent **dest, TessaryFTDriveEvent *source)

@@ -2,15 +2,17 @@
 // thread to a writer, so that a slow disk holds up the connection's other events only when much is waiting.
 #include "api/files/file_stream.h"
 
-#include <algorithm>
-#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
 #include <vector>
 
-#include "api/shared/event_interest.h"
 #include "api/files/transfer.h"
+#include "api/shared/payload.h"
+#include "api/shared/results.h"
+#include "api/shared/same_connection.h"
+#include "api/shared/step.h"
+#include "api/shared/subscription.h"
 #include "layers.h"
 
 using namespace zorp10;
@@ -18,26 +20,23 @@ using namespace zorp10;
 namespace {
 
 constexpr int32 stream_data = 69001;
-constexpr int64 much = 64'000'000;   // bytes that wait to be written
-constexpr int32 usual_seconds = 128; // to wait for a piece on a connection without a time limit
-
-constexpr TessaryNBTicket unused_ticket{.ID = -1, .server_handle = nullptr};
+constexpr int64 much = 64'000'000; // bytes that wait to be written
 
 using Bytes = std::vector<char>; // of one piece; an empty one ends the file
 
 struct FileStream {
     std::FILE *const file;
     TessarySessionHandle *const session;
-    const int32 connection; // over which it comes
-    TessaryNBTicket call = unused_ticket;
+    const SameConnection connection{session->server_handle};
+    InnerTicket call{};
 
     std::mutex lock{}; // for everything below
     std::condition_variable changed{};
     std::deque<Bytes> pieces{};
     int64 waiting = 0;     // their bytes, and those being written
     bool answered = false; // the call has ended: whatever hasn't come is on its way
-    bool lost = false;     // a piece that there was no memory for
     bool stopped = false;
+    TessaryResult gap = TESSARY_RESULT_OK; // why a piece is missing
 
     void tell(bool FileStream::*what)
     {
@@ -47,40 +46,27 @@ struct FileStream {
     }
 };
 
-bool is_connected(const FileStream &stream)
-{
-    TessaryServerHandle *const handle = stream.session->server_handle;
-    return read(handle->uid) == stream.connection && tessary_check_for_existing_server_handle(handle);
-}
-
 // TESSARY_RESULT_OK: there is one.
 TessaryResult wait_for_piece(FileStream &stream, std::unique_lock<std::mutex> &held)
 {
-    const auto woken = [&] { return stream.stopped || stream.lost || !stream.pieces.empty(); };
+    const auto woken = [&] { return stream.stopped || failed(stream.gap) || !stream.pieces.empty(); };
     stream.changed.wait(held, [&] { return woken() || stream.answered; });
-
-    const int32 limit = read(stream.session->server_handle->timeout_seconds);
-    for (int32 left = limit < 1 ? usual_seconds : limit; !woken(); --left) {
-        if (left == 0) return TESSARY_RESULT_TIMEOUT;
-        if (!stream.changed.wait_for(held, std::chrono::seconds(1), woken) && !is_connected(stream))
-            return TESSARY_RESULT_CONNECTION_FAILED;
-    }
-    if (stream.stopped) return TESSARY_RESULT_CANCELED;
-    return stream.lost ? TESSARY_RESULT_GENERAL_FAILURE : TESSARY_RESULT_OK;
+    const TessaryResult waited = stream.connection.wait(stream.changed, held, patience_of(stream.session->server_handle), woken);
+    return stream.stopped ? TESSARY_RESULT_CANCELED : first_failure(waited, stream.gap);
 }
 
 TessaryResult write_pieces(FileStream &stream)
 {
     std::unique_lock held(stream.lock);
     for (;;) {
-        if (const TessaryResult result = wait_for_piece(stream, held); result != TESSARY_RESULT_OK) return result;
+        if (const TessaryResult result = wait_for_piece(stream, held); failed(result)) return result;
         const Bytes piece = std::move(stream.pieces.front());
         stream.pieces.pop_front();
         if (piece.empty()) return TESSARY_RESULT_OK;
 
         held.unlock();
         const bool written = std::fwrite(piece.data(), 1, piece.size(), stream.file) == piece.size();
-        if (!written) trpc_blocking_NB_cancel(&stream.call);
+        if (!written) stream.call.cancel();
         held.lock();
         stream.waiting -= static_cast<int64>(piece.size());
         stream.changed.notify_all();
@@ -88,13 +74,17 @@ TessaryResult write_pieces(FileStream &stream)
     }
 }
 
-// Waits for the work on a ticket.
-TessaryResult outcome(TessaryNBTicket &ticket)
+TessaryResult receive_file(FileStream &stream, const char *remote_file)
 {
-    TessaryResult result = TESSARY_RESULT_OK;
-    trpc_blocking_NB_block(&ticket);
-    trpc_blocking_NB_checkTicket(&ticket, nullptr, nullptr, &result);
-    return result;
+    InnerTicket writer;
+    const EventInterest interest(stream.session->server_handle, {{stream_data}}, trpc_callback_FT_streamFile, &stream, nullptr);
+    TessaryResult received = interest.result();
+    if (!failed(received)) received = trpc_physical_FT_streamFile(stream.session, remote_file, stream.call);
+    // The writer may cancel the call, so it starts second.
+    if (!failed(received) && failed(NB_spawn(ft_stream_writer, &stream, writer))) received = TESSARY_RESULT_GENERAL_FAILURE;
+    if (!failed(received)) received = stream.call.await();
+    stream.tell(failed(received) ? &FileStream::stopped : &FileStream::answered);
+    return failed(received) ? received : writer.await();
 }
 
 } // namespace
@@ -111,14 +101,14 @@ void push_to_buffer(zorpcore_event *event, void *stream)
     std::unique_lock held(to.lock);
     to.changed.wait(held, [&] { return to.waiting < much || to.stopped; });
     if (to.stopped) return; // nobody would take it
-    const char *const data = static_cast<const char *>(event->data);
-    const int32 size = std::max(event->data_length, 0);
+    const std::string_view piece = Payload(*event).rest();
     try {
-        to.pieces.emplace_back(data, data + size);
-        to.waiting += size;
+        to.pieces.emplace_back(piece.begin(), piece.end());
+        to.waiting += std::ssize(piece);
     } catch (const std::bad_alloc &) {
-        to.lost = true;
+        to.gap = TESSARY_RESULT_GENERAL_FAILURE;
     }
+    if (!to.connection.brought(*event)) to.gap = TESSARY_RESULT_CONNECTION_FAILED; // what was sent in between is gone
     to.changed.notify_all();
 }
 
@@ -135,23 +125,7 @@ TessaryResult trpc_blocking_FT_streamFile(TessarySessionHandle *handle, const ch
 {
     LocalFile file = open_local(localFileName, "we");
     if (!file) return TESSARY_RESULT_BAD_PATH;
-    FileStream stream{.file = file.get(), .session = handle, .connection = read(handle->server_handle->uid)};
-    TessaryNBTicket writer = unused_ticket;
-    if (NB_spawn(ft_stream_writer, &stream, &writer) != TESSARY_RESULT_OK) return TESSARY_RESULT_GENERAL_FAILURE;
-
-    TessaryResult received = TESSARY_RESULT_OK;
-    TessaryResult written = TESSARY_RESULT_OK;
-    {
-        TessaryServerHandle *const server = handle->server_handle;
-        const EventInterest interest(server, stream_data, trpc_callback_FT_streamFile, &stream);
-        received = tessary_client_trpc_map_return_codes(interest.code(), server, "FT_streamFile");
-        if (received == TESSARY_RESULT_OK) received = trpc_physical_FT_streamFile(handle, remoteFileName, &stream.call);
-        if (received == TESSARY_RESULT_OK) received = outcome(stream.call);
-        stream.tell(received == TESSARY_RESULT_OK ? &FileStream::answered : &FileStream::stopped);
-        written = outcome(writer);
-        trpc_blocking_NB_destroy(&writer);
-        trpc_blocking_NB_destroy(&stream.call); // which the writer may have cancelled
-    }
-    if (!close_local(std::move(file)) && written == TESSARY_RESULT_OK) written = TESSARY_RESULT_GENERAL_FAILURE;
-    return received != TESSARY_RESULT_OK ? received : written;
+    FileStream stream{.file = file.get(), .session = handle};
+    const TessaryResult received = receive_file(stream, remoteFileName);
+    return first_failure(received, close_local(std::move(file)) ? TESSARY_RESULT_OK : TESSARY_RESULT_GENERAL_FAILURE);
 }

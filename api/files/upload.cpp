@@ -1,5 +1,9 @@
 // Whole files to the server.
+#include <optional>
+
 #include "api/files/transfer.h"
+#include "api/shared/results.h"
+#include "api/shared/same_connection.h"
 #include "layers.h"
 
 using namespace zorp10;
@@ -20,18 +24,18 @@ public:
 
     bool pushes() const { return push_; }
 
-    // Makes room for the new file.
-    void begin()
+    TessaryResult begin()
     {
-        FT_delete(session_, file_, nullptr);
+        if (const TessaryResult cleared = make_room(); failed(cleared)) return cleared;
         if (push_) adapt_pushes();
-        if (push_) connection_ = read(session_->server_handle->uid);
+        if (push_) connection_.emplace(session_->server_handle);
+        return TESSARY_RESULT_OK;
     }
 
     TessaryResult send(const char *piece, int64 offset, int32 size)
     {
         if (wide_) {
-            if (push_) return pushed(trpc_physical_FT_pushBuffer64(session_, file_, piece, offset, size, nullptr));
+            if (push_) return push(trpc_physical_FT_pushBuffer64, piece, offset, size);
             const TessaryResult result = trpc_physical_FT_write64(session_, file_, piece, offset, size, nullptr);
             if (result != TESSARY_RESULT_FUNCTION_NOT_AVAILABLE) return result;
             tessary_trace1(__FILE__, __LINE__, "FT_write64 not supported!!\n");
@@ -39,18 +43,27 @@ public:
         }
         if (!fits_older_calls(offset)) return TESSARY_RESULT_OFFSET_OUT_OF_RANGE;
         const auto at = static_cast<int32>(offset);
-        if (push_) return pushed(trpc_physical_FT_pushBuffer(session_, file_, piece, at, size, nullptr));
+        if (push_) return push(trpc_physical_FT_pushBuffer, piece, at, size);
         return trpc_physical_FT_write(session_, file_, piece, at, size, nullptr);
     }
 
-    // An empty push ends a pushed file. What went out over an earlier connection may be lost.
+    // An empty push ends a pushed file.
     TessaryResult end_pushes()
     {
-        const TessaryResult ended = verdict(pushed(trpc_physical_FT_pushBuffer(session_, file_, nullptr, 0, 0, nullptr)));
-        return read(session_->server_handle->uid) == connection_ ? ended : TESSARY_RESULT_CONNECTION_FAILED;
+        const TessaryResult ended = verdict(push(trpc_physical_FT_pushBuffer, nullptr, 0, 0));
+        return connection_->stands() ? ended : TESSARY_RESULT_CONNECTION_FAILED;
     }
 
 private:
+    // Writes never shorten a file, so the new bytes mustn't land over old ones that couldn't be deleted.
+    TessaryResult make_room()
+    {
+        const TessaryResult deleted = FT_delete(session_, file_, nullptr);
+        if (!failed(deleted) || deleted == TESSARY_RESULT_FILE_NOT_FOUND) return TESSARY_RESULT_OK;
+        boolean is_there = false;
+        return !failed(FT_fileExists(session_, file_, &is_there, nullptr)) && is_there ? deleted : TESSARY_RESULT_OK;
+    }
+
     // They came with version 1.8 of the server's interface, and their offsets grew with 1.10.
     void adapt_pushes()
     {
@@ -61,12 +74,19 @@ private:
         if (major == 1 && minor < 10) wide_ = false;
     }
 
-    static TessaryResult pushed(TessaryResult result) { return result == TESSARY_RESULT_NO_RETURN ? TESSARY_RESULT_OK : result; }
+    // Earlier pushes may be lost with their connection. One more over the next would make a file with holes look complete.
+    template <class Push, class Offset>
+    TessaryResult push(Push *call, const char *piece, Offset offset, int32 size)
+    {
+        const CallTerms terms = connection_->hold_calls();
+        const TessaryResult result = call(session_, file_, piece, offset, size, nullptr);
+        return result == TESSARY_RESULT_NO_RETURN ? TESSARY_RESULT_OK : result;
+    }
 
     TessarySessionHandle *session_;
     const char *file_;
     bool push_;
-    int32 connection_ = 0; // that the pushes go over
+    std::optional<SameConnection> connection_; // that the pushes go over
     bool wide_ = true;
 };
 
@@ -96,7 +116,7 @@ TessaryResult send_file(Sender &sender, const char *path, TessaryNBTicket *ticke
     // The server's earlier file is lost only for one that can be read.
     int32 size = read_piece(file.get(), buffer.get());
     if (size < 0) return TESSARY_RESULT_SYSTEM_ERROR;
-    sender.begin();
+    if (const TessaryResult begun = sender.begin(); failed(begun)) return begun;
 
     const TessaryResult result = move_pieces(total, ticket, [&](int64 sent) -> Piece {
         if (sent > 0) size = read_piece(file.get(), buffer.get());
@@ -115,8 +135,7 @@ TessaryResult upload(bool push, TessarySessionHandle *session, const char *local
     if (sender.pushes()) return result;
 
     // A server may take a piece and lose it.
-    const TessaryResult kept = verdict(trpc_blocking_FT_checkError(session, nullptr));
-    return result == TESSARY_RESULT_OK ? kept : result;
+    return first_failure(result, verdict(trpc_blocking_FT_checkError(session, nullptr)));
 }
 
 } // namespace

@@ -87,8 +87,10 @@ TEST_F(Tickets, AreNotNeededToRunAFunction)
     TessaryResult given = TESSARY_RESULT_DISK_FULL;
     EXPECT_EQ(NB_spawn(function, &given, nullptr), TESSARY_RESULT_DISK_FULL);
     EXPECT_EQ(NB_spawn(nullptr, nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
-    const auto thrower = [](void *) -> TessaryResult { throw std::bad_alloc(); };
+    const auto thrower = [](void *) -> TessaryResult { throw std::exception(); };
     EXPECT_EQ(NB_spawn(thrower, nullptr, nullptr), TESSARY_RESULT_GENERAL_FAILURE);
+    const auto starved = [](void *) -> TessaryResult { throw std::bad_alloc(); };
+    EXPECT_EQ(NB_spawn(starved, nullptr, nullptr), TESSARY_RESULT_SYSTEM_ERROR);
 }
 
 TEST_F(Tickets, NeverLoseProgress)

@@ -1,5 +1,7 @@
 #include "connected.h"
 
+#include <atomic>
+
 #include "api/connection/connection_record.h"
 
 Connected::Connected(const printserver::PrintServer &server, int32 version)
@@ -12,6 +14,15 @@ Connected::Connected(const printserver::PrintServer &server, int32 version)
     handle_.trpc_version = version;
     handle_.timeout_seconds = 10;
     handle_.self = &handle_;
+    tessary_init_packager(&handle_, record_);
+}
+
+void Connected::replace_connection(const printserver::PrintServer &server)
+{
+    tessary_uninit_packager(&handle_, record_, 0);
+    tessary_trpc_io_disconnect(handle_.uid);
+    int32 version = handle_.trpc_version;
+    std::atomic_ref(handle_.uid) = tessary_trpc_io_initialize("127.0.0.1", server.port(), &version, 5, 0, 0);
     tessary_init_packager(&handle_, record_);
 }
 

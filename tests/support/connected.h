@@ -14,6 +14,9 @@ public:
     Connected(const Connected &) = delete;
     Connected &operator=(const Connected &) = delete;
 
+    // As an automatic connection does when the old one has broken.
+    void replace_connection(const printserver::PrintServer &server);
+
     operator TessaryServerHandle *() { return &handle_; }
     TessaryServerHandle *operator->() { return &handle_; }
     tshx &record() { return *record_; }

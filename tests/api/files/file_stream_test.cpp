@@ -91,6 +91,21 @@ TEST_F(FileStream, TakesNothingThatCameBeforeIt)
     con_delete_callback(handle->uid, hold_up, &busy);
 }
 
+// What the server sent in between is gone.
+TEST_F(FileStream, IsNotWholeAfterAReconnection)
+{
+    answer_only();
+    WatchedTicket ticket;
+    ASSERT_EQ(stream(ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("FT_streamFile"));
+    send("the beginning");
+    FT_checkError(&session, nullptr); // a reply behind the answer
+    connection.replace_connection(server);
+    send("the end");
+    send("");
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
+}
+
 TEST_F(FileStream, EndsWithTheCallsFailure)
 {
     EXPECT_EQ(stream(), TESSARY_RESULT_FILE_NOT_FOUND);

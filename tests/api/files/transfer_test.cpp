@@ -197,16 +197,41 @@ TEST_F(Transfer, FailsWhenItKnowsThatPushesMayBeLost)
         std::function<void()> cut = [&] {
             server.cut_connections();
             while (tessary_check_for_existing_server_handle(handle)) std::this_thread::yield();
-            if (!replaced) return;
-            tessary_trpc_io_disconnect(handle->uid);
-            handle->uid = tessary_trpc_io_initialize("127.0.0.1", server.port(), &handle->trpc_version, 5, 0, 0);
-            tessary_init_packager(handle, &connection.record());
+            if (replaced) connection.replace_connection(server);
         };
         const auto behind_the_last = [](char *cut) { (*reinterpret_cast<std::function<void()> *>(cut))(); };
         NB_registerProgressCallback(ticket, 99, 0, &cut, behind_the_last);
         server.release("FT_query_api_version");
         EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
     }
+}
+
+// The server would take a file with holes for complete.
+TEST_F(Transfer, PushesNothingOverTheNextConnection)
+{
+    fill(local, data);
+    WatchedTicket ticket;
+    start("FT_query_api_version", ticket, [&](TessaryNBTicket *ticket) { return push(ticket); });
+    std::function<void()> replace = [&, first = true]() mutable {
+        if (std::exchange(first, false)) connection.replace_connection(server);
+    };
+    NB_registerProgressCallback(ticket, 1, 0, &replace, [](char *it) { (*reinterpret_cast<std::function<void()> *>(it))(); });
+    server.release("FT_query_api_version");
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(FT_checkError(&session, nullptr), TESSARY_RESULT_OK); // a reply behind whatever was pushed
+    EXPECT_THAT(requests(), Not(Contains("FT_pushBuffer64 131072@131072")));
+    EXPECT_THAT(requests(), Not(Contains("FT_pushBuffer 0@0")));
+}
+
+TEST_F(Transfer, WritesNothingOverAFileThatCantBeDeleted)
+{
+    fill(local, "new");
+    server.bend("FT_delete", {.answer = Answer::result(TESSARY_RESULT_FILE_LOCKED)});
+    EXPECT_EQ(put(), TESSARY_RESULT_OK); // there is none
+    fill(on_server(remote), "the old, longer file");
+    EXPECT_EQ(put(), TESSARY_RESULT_FILE_LOCKED);
+    EXPECT_EQ(push(), TESSARY_RESULT_FILE_LOCKED);
+    EXPECT_EQ(kept(), "the old, longer file");
 }
 
 // A read that brings no answer brings no bytes either.

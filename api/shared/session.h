@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+
+#include <zorp10/common.h>
+
+namespace zorp10 {
+
+// A session that a body opens for itself, and that is closed when the body leaves. Neither call gets a ticket, so a cancel can't
+// leave it open. The public operations show in the call trace and outlast a reconnection; their trpc_blocking_ layers don't.
+class Session {
+public:
+    using Open = TessaryResult(TessaryServerHandle *, TessarySessionHandle *, TessaryNBTicket *);
+    using Close = TessaryResult(TessarySessionHandle *, TessaryNBTicket *);
+
+    Session(TessaryServerHandle *server, Open *open, Close *close);
+    // For an open that takes more. A print job names its cancel here, and is submitted by close_with.
+    Session(const std::function<TessaryResult(TessarySessionHandle *)> &open, Close *close);
+    ~Session() { close(); }
+    Session(const Session &) = delete;
+    Session &operator=(const Session &) = delete;
+
+    // Of the open. One that answers 0 and brings no session is TESSARY_RESULT_PROTOCOL_ERROR.
+    TessaryResult result() const { return result_; }
+    operator TessarySessionHandle *() { return &handle_; }
+
+    // For a body that wants the result. Without an open session nothing is sent, and it is 0.
+    TessaryResult close() { return close_with(close_); }
+    TessaryResult close_with(Close *close);
+
+private:
+    TessarySessionHandle handle_;
+    Close *const close_;
+    TessaryResult result_;
+    bool is_open_;
+};
+
+} // namespace zorp10

@@ -1,0 +1,54 @@
+#include "api/shared/step.h"
+
+#include "api/shared/results.h"
+#include "services/frame.h"
+
+namespace zorp10 {
+
+InnerTicket::~InnerTicket()
+{
+    if (ticket_.ID == -1) return;
+    cancel();
+    nb_destroy(&ticket_);
+}
+
+void InnerTicket::relay_progress(TessaryNBTicket *caller, const Window &window)
+{
+    caller_ = TicketId(caller);
+    window_ = window;
+    nb_register_progress_callback(&ticket_, relay, this, 0, window.every);
+}
+
+void InnerTicket::relay(char *inner_ticket)
+{
+    auto &inner = *reinterpret_cast<InnerTicket *>(inner_ticket);
+    float32 percent = 0;
+    nb_check_progress(inner, &percent, nullptr, nullptr);
+    const double width = inner.window_.to - inner.window_.from;
+    inner.caller_.report(0, static_cast<float32>(inner.window_.from + percent / 100.0 * width));
+}
+
+void InnerTicket::cancel() { nb_cancel(&ticket_); }
+
+TessaryResult InnerTicket::await(TessaryNBTicket *caller, int32 seconds)
+{
+    const bool timed_out = nb_wait_on_nbt_or_cancel_or_timeout(&ticket_, caller, seconds) == TESSARY_RESULT_TIMEOUT;
+    cancel(); // changes nothing for a call that has ended
+    TessaryResult result = TESSARY_RESULT_GENERAL_FAILURE;
+    nb_wait(&ticket_);
+    nb_check_progress(&ticket_, nullptr, nullptr, &result);
+    return timed_out ? TESSARY_RESULT_TIMEOUT : result;
+}
+
+TessaryResult run_step(TessaryNBTicket *caller, const Step &step, const std::function<TessaryResult(TessaryNBTicket *)> &start)
+{
+    TessaryNBTicket *const heeded = step.heeds_cancel ? caller : nullptr;
+    if (nb_is_canceled(heeded)) return TESSARY_RESULT_CANCELED;
+    InnerTicket inner;
+    if (const TessaryResult started = start(inner); failed(started)) return started;
+    if (step.once) forbid_repetition();
+    if (step.window) inner.relay_progress(caller, *step.window);
+    return inner.await(heeded);
+}
+
+} // namespace zorp10

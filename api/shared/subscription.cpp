@@ -1,0 +1,52 @@
+#include "api/shared/subscription.h"
+
+#include "services/call.h"
+
+namespace zorp10 {
+
+EventInterest::EventInterest(TessaryServerHandle *handle, Interests interests, zorpcore_event_callback callback, void *state,
+                             TessaryNBTicket *ticket)
+    : handle_(handle), connection_(read(handle->uid)), interests_(std::move(interests)), callback_(callback), state_(state),
+      ticket_(ticket)
+{
+    con_add_callback(connection_, take, this); // first, so that no event is missed
+    result_ = tessary_client_trpc_map_return_codes(tell_server(true), handle, "con_change_interests");
+}
+
+EventInterest::~EventInterest()
+{
+    con_delete_callback(connection_, take, this);
+    if (interests_.withdrawal == Interests::Withdrawal::reversed) std::ranges::reverse(interests_.classes);
+    tell_server(false);
+}
+
+int32 EventInterest::tell_server(bool wanted) const
+{
+    return con_change_interests(connection_, interests_.classes.data(), static_cast<int32>(interests_.classes.size()), wanted);
+}
+
+void EventInterest::take(zorpcore_event *event, void *interest)
+try {
+    const auto &of = *static_cast<const EventInterest *>(interest);
+    const CallTerms terms(of.handle_, {.seconds = patience_of(of.handle_), .given_up_with = of.ticket_});
+    of.callback_(event, of.state_);
+} catch (const std::exception &fault) {
+    tessary_trace1(__FILE__, __LINE__, "an event of class %d is dropped: %s\n", event->code, fault.what());
+}
+
+void wait_for_cancel(TessaryNBTicket *ticket, const Listening &listening)
+{
+    if (listening.reported) nb_update_progress(ticket, 1, 0.1F);
+    if (nb_block_until_canceled(ticket) != 0 && listening.failed_wait) std::fputs(listening.failed_wait, stderr);
+}
+
+TessaryResult subscribe(TessaryServerHandle *handle, Interests interests, const Listening &listening,
+                        zorpcore_event_callback callback, void *state, TessaryNBTicket *ticket)
+{
+    if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
+    const EventInterest interest(handle, std::move(interests), callback, state, ticket);
+    wait_for_cancel(ticket, listening);
+    return TESSARY_RESULT_OK;
+}
+
+} // namespace zorp10

@@ -1,0 +1,90 @@
+// Events that a server pushes, on their way to an application. A subscription's body names its classes and calls subscribe(); its
+// connection callback makes a record of each event and hands that to the Subscriber.
+#pragma once
+
+#include <vector>
+
+#include "services/call_terms.h"
+
+namespace zorp10 {
+
+struct Interests {
+    enum class Withdrawal { reversed, as_given };
+
+    std::vector<int32> classes;
+    Withdrawal withdrawal = Withdrawal::reversed;
+};
+
+// While it lives the server sends the events of the classes, and the callback gets them on the connection's event thread, among
+// all others that arrive there. At its end the callback neither runs nor will run.
+//
+// That end waits for the callback, so the calls that the callback makes over the handle have a time limit in any case, and aren't
+// repeated once the ticket is cancelled. What the callback throws drops its event.
+class EventInterest {
+public:
+    EventInterest(TessaryServerHandle *handle, Interests interests, zorpcore_event_callback callback, void *state,
+                  TessaryNBTicket *ticket);
+    ~EventInterest();
+    EventInterest(const EventInterest &) = delete;
+    EventInterest &operator=(const EventInterest &) = delete;
+
+    // A failure: the server doesn't know of it, and sends nothing before the connection is re-established.
+    TessaryResult result() const { return result_; }
+
+private:
+    static void take(zorpcore_event *event, void *interest);
+    int32 tell_server(bool wanted) const;
+
+    TessaryServerHandle *const handle_;
+    const int32 connection_;
+    Interests interests_;
+    const zorpcore_event_callback callback_;
+    void *const state_;
+    const TicketId ticket_;
+    TessaryResult result_;
+};
+
+struct Listening {
+    bool reported = false;             // on the ticket, as count 1 and 0.1 percent, for who mustn't cause events earlier
+    const char *failed_wait = nullptr; // the line for standard error when there is no ticket to wait for
+};
+
+// For a subscription whose interests stand.
+void wait_for_cancel(TessaryNBTicket *ticket, const Listening &listening);
+
+// The whole of a subscription that does nothing else. A server that can't be told of it only shows in that no events come.
+TessaryResult subscribe(TessaryServerHandle *handle, Interests interests, const Listening &listening,
+                        zorpcore_event_callback callback, void *state, TessaryNBTicket *ticket);
+
+// The application's end of a subscription: its callback, with a state or without or none at all, and its ticket.
+template <class Event>
+class Subscriber {
+public:
+    Subscriber(void (*callback)(Event *), TessaryNBTicket *ticket) : plain_(callback), ticket_(ticket) {}
+    Subscriber(void (*callback)(Event *, void *), void *state, TessaryNBTicket *ticket)
+        : with_state_(callback), state_(state), ticket_(ticket)
+    {
+    }
+
+    const TicketId &ticket() const { return ticket_; }
+
+    void deliver(Event &event) const
+    {
+        const CallTerms::Lifted the_applications_own;
+        if (plain_) plain_(&event);
+        if (with_state_) with_state_(&event, state_);
+    }
+    // Adds 1 to the ticket's count first. After the cancel nothing is delivered.
+    void count_and_deliver(Event &event) const
+    {
+        if (ticket_.report(1, 0)) deliver(event);
+    }
+
+private:
+    void (*plain_)(Event *) = nullptr;
+    void (*with_state_)(Event *, void *) = nullptr;
+    void *state_ = nullptr;
+    TicketId ticket_;
+};
+
+} // namespace zorp10
