@@ -4,6 +4,7 @@
 
 #include <dlfcn.h>
 
+#include <cstring>
 #include <set>
 
 #include "zorpcore.h"
@@ -29,17 +30,36 @@ Function *core(const char *name)
     return reinterpret_cast<Function *>(dlsym(RTLD_NEXT, name));
 }
 
+// Makes one allocation, if the limit allows it.
+template <class Allocate>
+void *watched(std::size_t size, Allocate allocate)
+{
+    if (allocations_left == 0) return nullptr;
+    if (allocations_left > 0) --allocations_left;
+    void *const block = allocate();
+    if (block) blocks().insert(block);
+    if (block) bytes += size;
+    return block;
+}
+
 } // namespace heap_watch
 
 void *tessary_core_malloc(int32 size)
 {
     static auto *const allocate = heap_watch::core<void *(int32)>("tessary_core_malloc");
-    if (heap_watch::allocations_left == 0) return nullptr;
-    if (heap_watch::allocations_left > 0) --heap_watch::allocations_left;
-    void *const block = allocate(size);
-    if (block) heap_watch::blocks().insert(block);
-    if (block) heap_watch::bytes += static_cast<std::size_t>(size);
-    return block;
+    return heap_watch::watched(static_cast<std::size_t>(size), [&] { return allocate(size); });
+}
+
+void *tessary_core_calloc(int32 count, int32 size)
+{
+    static auto *const allocate = heap_watch::core<void *(int32, int32)>("tessary_core_calloc");
+    return heap_watch::watched(static_cast<std::size_t>(int64{count} * size), [&] { return allocate(count, size); });
+}
+
+char *tessary_core_strdup(const char *text)
+{
+    static auto *const copy = heap_watch::core<char *(const char *)>("tessary_core_strdup");
+    return text ? static_cast<char *>(heap_watch::watched(std::strlen(text) + 1, [&] { return copy(text); })) : nullptr;
 }
 
 void tessary_core_free(void *block)
