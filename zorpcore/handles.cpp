@@ -1,9 +1,9 @@
 #include "handles.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "connection.h"
 #include "events.h"
@@ -20,13 +20,14 @@ struct Binding {
     std::int32_t connection = 0; // 0: between two of them
     tshx *record = nullptr;
     std::shared_ptr<EventChannel> events;
-    std::vector<TessaryServerHandle *> copies; // they follow the handle to its next connection
+    std::unordered_set<TessaryServerHandle *> copies; // they follow the handle to its next connection
 };
 
 // Never destroyed: connections may break while the process exits.
 struct Bindings {
     std::mutex lock;
     std::unordered_map<const TessaryServerHandle *, Binding> by_handle;
+    std::unordered_map<const TessaryServerHandle *, Binding *> by_copy; // an application may keep very many
 };
 Bindings &all()
 {
@@ -37,9 +38,26 @@ Bindings &all()
 // The handle's own, or that of the one it is a copy of. NULL: neither.
 Binding *find_binding(const TessaryServerHandle *handle)
 {
-    for (auto &[original, binding] : all().by_handle)
-        if (original == handle || std::ranges::find(binding.copies, handle) != binding.copies.end()) return &binding;
-    return nullptr;
+    if (const auto own = all().by_handle.find(handle); own != all().by_handle.end()) return &own->second;
+    const auto copied = all().by_copy.find(handle);
+    return copied == all().by_copy.end() ? nullptr : copied->second;
+}
+
+// False when there is no memory for it.
+bool add_copy(Binding &binding, TessaryServerHandle *copy)
+try {
+    all().by_copy.emplace(copy, &binding);
+    binding.copies.insert(copy);
+    return true;
+} catch (const std::bad_alloc &) {
+    return false;
+}
+
+// Its copies outlive it, and belong to no connection from now on.
+Binding dissolve(Binding &binding)
+{
+    for (const TessaryServerHandle *const copy : binding.copies) all().by_copy.erase(copy);
+    return std::exchange(binding, {});
 }
 
 // Other threads use the handle's plain fields at the same time.
@@ -70,6 +88,24 @@ char *copy_host(const char *host)
     std::memcpy(copy, host, size);
     std::memcpy(copy + size, no_link_tag, sizeof no_link_tag);
     return copy;
+}
+
+// False when there is no memory for a part of it.
+bool fill_copy(TessaryServerHandle *copy, TessaryServerHandle *source)
+{
+    const std::lock_guard lock(all().lock);
+    const char *const host = read(source->hostname);
+    copy->hostname = copy_host(host);
+    copy_credentials(source, &copy->username, &copy->password);
+    if ((host && !copy->hostname) || (source->username && !copy->username) || (source->password && !copy->password)) return false;
+    copy->uid = read(source->uid);
+    copy->timeout_seconds = read(source->timeout_seconds);
+    copy->trpc_version = read(source->trpc_version);
+    copy->encrypted = read(source->encrypted);
+    copy->last_call = read(source->last_call);
+    copy->self = copy;
+    Binding *const binding = find_binding(source);
+    return !binding || add_copy(*binding, copy);
 }
 
 std::shared_ptr<Connection> connection_of(TessaryServerHandle *handle)
@@ -114,7 +150,7 @@ void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
         const std::lock_guard lock(all().lock);
         Binding &binding = all().by_handle[handle];
         // A record whose connection broke was used again without a disconnect: what it had is nobody's any more.
-        if (binding.connection) abandoned = std::exchange(binding, {});
+        if (binding.connection) abandoned = dissolve(binding);
         if (!binding.events) binding.events = std::make_shared<EventChannel>();
         binding.connection = connection->number();
         binding.record = record;
@@ -139,7 +175,7 @@ void tessary_uninit_packager(TessaryServerHandle *handle, tshx *, int32 killpack
         found->second.connection = 0;
         found->second.record = nullptr;
         if (killpack) {
-            ended = std::move(found->second.events);
+            ended = dissolve(found->second).events;
             all().by_handle.erase(found);
         }
     }
@@ -209,17 +245,10 @@ int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, Te
     if (!source) return TESSARY_RESULT_OK;
     auto *const copy = static_cast<TessaryServerHandle *>(tessary_core_calloc(1, sizeof(TessaryServerHandle)));
     if (!copy) return TESSARY_RESULT_SYSTEM_ERROR;
-
-    const std::lock_guard lock(all().lock);
-    copy->hostname = copy_host(read(source->hostname));
-    copy_credentials(source, &copy->username, &copy->password);
-    copy->uid = read(source->uid);
-    copy->timeout_seconds = read(source->timeout_seconds);
-    copy->trpc_version = read(source->trpc_version);
-    copy->encrypted = read(source->encrypted);
-    copy->last_call = read(source->last_call);
-    copy->self = copy;
-    if (Binding *const binding = find_binding(source)) binding->copies.push_back(copy);
+    if (!fill_copy(copy, source)) {
+        tessary_freeTessaryServerHandle(copy);
+        return TESSARY_RESULT_SYSTEM_ERROR;
+    }
     *destination = copy;
     return TESSARY_RESULT_OK;
 }
@@ -229,7 +258,7 @@ void tessary_freeTessaryServerHandle(TessaryServerHandle *handle)
     if (!handle) return;
     {
         const std::lock_guard lock(all().lock);
-        for (auto &[original, binding] : all().by_handle) std::erase(binding.copies, handle);
+        if (const auto entry = all().by_copy.extract(handle)) entry.mapped()->copies.erase(handle);
     }
     tessary_core_free(handle->hostname);
     tessary_core_free(handle->username);
