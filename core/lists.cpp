@@ -60,16 +60,6 @@ void trpc_blocking_freeStringList(char **strings, int32 num_strings)
     tessary_core_free(strings);
 }
 
-void trpc_blocking_freeTessaryAttributes(TessaryAttributes *attr)
-{
-    zorp10::release_record(zorp10::record_TessaryAttributes, attr);
-}
-
-void trpc_blocking_duplicateTessaryAttributes(TessaryAttributes **dest, TessaryAttributes *source)
-{
-    if (dest) *dest = static_cast<TessaryAttributes *>(zorp10::copy_record(zorp10::record_TessaryAttributes, source));
-}
-
 void trpc_blocking_tessary_update_attribute(TessaryAttributes *attrs, const char *key, const char *value, boolean locked)
 {
     if (!attrs || !key) return;

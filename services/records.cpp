@@ -152,33 +152,6 @@ bool copy_array(const Item &item, void *to, const void *from, int64 count)
     return true;
 }
 
-// The record without the rest of its list.
-void *copy_single(const RecordType &type, const void *source)
-{
-    auto *const copy = static_cast<char *>(tessary_core_malloc(type.size));
-    if (!copy) return nullptr;
-    std::memcpy(copy, source, static_cast<std::size_t>(type.size));
-    for (const Item &field : type.fields)
-        if (field.shape == Shape::array || owns(field)) store(copy + field.offset, nullptr);
-
-    const Values values(type, source);
-    const Item *const link = link_of(type);
-    for (const Item &field : type.fields) {
-        void *const to = copy + field.offset;
-        const void *const from = values.place(field);
-        bool copied = true;
-        if (field.shape == Shape::array)
-            copied = copy_array(field, to, from, values.number(field.count));
-        else if (owns(field) && &field != link)
-            copied = copy_owned(field, to, from);
-        if (!copied) {
-            release_record(type, copy);
-            return nullptr;
-        }
-    }
-    return copy;
-}
-
 } // namespace
 
 int64 Values::number(int8 index) const
@@ -258,13 +231,39 @@ void dump_record(const RecordType &type, std::FILE *to, int32 indent, const void
     }
 }
 
+void *copy_node(const RecordType &type, const void *source)
+{
+    auto *const copy = static_cast<char *>(tessary_core_malloc(type.size));
+    if (!copy) return nullptr;
+    std::memcpy(copy, source, static_cast<std::size_t>(type.size));
+    for (const Item &field : type.fields)
+        if (field.shape == Shape::array || owns(field)) store(copy + field.offset, nullptr);
+
+    const Values values(type, source);
+    const Item *const link = link_of(type);
+    for (const Item &field : type.fields) {
+        void *const to = copy + field.offset;
+        const void *const from = values.place(field);
+        bool copied = true;
+        if (field.shape == Shape::array)
+            copied = copy_array(field, to, from, values.number(field.count));
+        else if (owns(field) && &field != link)
+            copied = copy_owned(field, to, from);
+        if (!copied) {
+            release_record(type, copy);
+            return nullptr;
+        }
+    }
+    return copy;
+}
+
 void *copy_record(const RecordType &type, const void *source)
 {
     const Item *const link = link_of(type);
     void *list = nullptr;
     void *end = &list;
     while (source) {
-        void *const copy = copy_single(type, source);
+        void *const copy = copy_node(type, source);
         if (!copy) {
             release_record(type, list);
             return nullptr;

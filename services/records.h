@@ -11,6 +11,8 @@ void dump_record(const RecordType &type, std::FILE *to, int32 indent, const void
 // A copy on the library heap that shares nothing with its source but the fields marked original. NULL for NULL, and when
 // the heap has no room.
 void *copy_record(const RecordType &type, const void *source);
+// The same for a record, not NULL, without the rest of its list.
+void *copy_node(const RecordType &type, const void *source);
 
 // Releases the record with everything it owns, or only what it owns. NULL is harmless.
 void release_record(const RecordType &type, void *record);

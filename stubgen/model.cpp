@@ -146,6 +146,7 @@ void resolve(Model &model)
     std::erase_if(model.records, [](const Record &record) { return pointer_types.contains(record.name); }); // the handles
     for (Record &record : model.records) Resolver(model, record.fields).resolve();
     find_wire_records(model.records);
+    for (Operation &function : model.plain_functions) Resolver(model, function.parameters).resolve();
     for (Operation &operation : model.operations) {
         if (!find(model.families, operation.family))
             throw Error(operation.place, "no operation tells the version of the family " + operation.family);

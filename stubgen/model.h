@@ -88,9 +88,11 @@ struct Operation {
     std::string layer_prefix; // before the names of its functions
     std::string returns;
     Body body = Body::remote;
-    std::set<std::string> marks; // how it is called: "once", "push"
-    std::string lookup;          // what a lookup tells of an enumeration's value: "name" or "description"
-    bool is_open = false;        // its body is still to be written
+    std::set<std::string> marks;    // how it is called: "once", "push"
+    std::string lookup;             // what a lookup tells of an enumeration's value: "name" or "description"
+    bool is_open = false;           // its body is still to be written
+    std::string supplied;           // what a body does that the frame supplies: "copy" or "release"
+    std::set<std::string> variants; // where that one departs from the common answers: "one_node"
     std::vector<Variable> parameters;
     int carrier = -1;
     int other_session = -1;
@@ -111,6 +113,7 @@ struct Model {
     std::vector<Enumeration> enumerations;
     std::vector<Record> records;
     std::vector<Operation> operations;
+    std::vector<Operation> plain_functions; // those whose body the frame supplies; they have no layers
 };
 
 template <class Named>

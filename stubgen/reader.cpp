@@ -19,6 +19,11 @@ std::string family_of(const std::filesystem::path &path)
     return name;
 }
 
+const std::map<std::string_view, const char *> supplied_bodies = {{"ZORP_COPY", "copy"}, {"ZORP_RELEASE", "release"}};
+const std::map<std::string_view, const char *> variants = {{"ZORP_PLACE_OPTIONAL", "place_optional"},
+                                                           {"ZORP_KEEPS_PLACE", "keeps_place"},
+                                                           {"ZORP_ONE_NODE", "one_node"},
+                                                           {"ZORP_KEEPS_ARRAY", "keeps_array"}};
 const std::map<std::string_view, Operation::Body> bodies = {{"ZORP_REMOTE", Operation::Body::remote},
                                                             {"ZORP_PHYSICAL", Operation::Body::remote},
                                                             {"ZORP_CLIENT", Operation::Body::client},
@@ -92,7 +97,7 @@ private:
     {
         if (take_if("ZORP_BEGIN") || take_if("ZORP_END")) return;
         if (take_if("ZORP_PLAIN")) {
-            while (!take_if(";")) take();
+            plain_function();
         } else if (take_if("ZORP_LOOKUPS")) {
             lookups();
         } else if (take_if("typedef")) {
@@ -104,7 +109,7 @@ private:
             record();
             expect(";");
         } else {
-            operation();
+            model_.operations.push_back(operation());
         }
     }
 
@@ -186,15 +191,33 @@ private:
         return record.name;
     }
 
-    void operation()
+    // Only one whose body the frame supplies is of interest.
+    void plain_function()
+    {
+        if (supplied_bodies.contains(now().text)) return model_.plain_functions.push_back(operation());
+        while (!take_if(";")) take();
+    }
+
+    void body(Operation &operation)
+    {
+        if (const char *const *supplied = take_from(supplied_bodies)) {
+            operation.supplied = *supplied;
+            operation.body = Operation::Body::local; // unless it has a ticket
+            while (const char *const *variant = take_from(variants)) operation.variants.insert(*variant);
+        } else if (const Operation::Body *const body = take_from(bodies)) {
+            operation.body = *body;
+        } else {
+            fail("a declaration");
+        }
+    }
+
+    Operation operation()
     {
         Operation operation;
         operation.place = place();
         operation.family = family_;
         const bool physical = is("ZORP_PHYSICAL");
-        const Operation::Body *const body = take_from(bodies);
-        if (!body) fail("a declaration");
-        operation.body = *body;
+        body(operation);
         if (operation.body == Operation::Body::version) {
             expect("(");
             const std::string major = expect(Token::Kind::number, "a number");
@@ -221,7 +244,8 @@ private:
             while (take_if(","));
         expect(")");
         expect(";");
-        model_.operations.push_back(operation);
+        if (!operation.supplied.empty() && find(operation.parameters, "nbticket")) operation.body = Operation::Body::client;
+        return operation;
     }
 
     Variable variable()

@@ -27,7 +27,7 @@ void read_open_bodies(const std::string &path, Model &model)
     for (int line = 1; std::getline(file, name); ++line) {
         const auto found = std::ranges::find_if(model.operations, [&](const Operation &operation) {
             const bool by_hand = operation.body == Operation::Body::client || operation.body == Operation::Body::local;
-            return by_hand && operation.name == name;
+            return by_hand && operation.supplied.empty() && operation.name == name;
         });
         if (found == model.operations.end())
             throw Error({path, line}, "'" + name + "' is no operation with a body written by hand");

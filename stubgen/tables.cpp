@@ -1,5 +1,6 @@
 #include "tables.h"
 
+#include "copies.h"
 #include "formats.h"
 #include "text.h"
 
@@ -155,6 +156,7 @@ std::string body(const Operation &operation)
     if (operation.body == Body::version) return entry(operation, blocking(operation), "client_version");
     if (operation.body == Body::lookup)
         return begin + "return " + operation.lookup + "_of(enum_" + operation.parameters[0].type + ", enum_value); }\n";
+    if (!operation.supplied.empty()) return supplied_body(operation, prototype(operation, blocking(operation)));
     if (!operation.is_open) return "";
     if (operation.returns == "void") return begin + "}\n";
     return begin + "return " + (operation.returns == "TessaryResult" ? "TESSARY_RESULT_FUNCTION_NOT_AVAILABLE" : "{}") + "; }\n";
@@ -228,6 +230,8 @@ std::string functions(const Operation &operation)
            " { return nonblocking_layer(op_" + outer(operation) + ", block); }\n" +
            entry(operation, retry(operation), "retry_layer") + body(operation);
 }
+
+std::string plain_function(const Operation &function) { return supplied_body(function, prototype(function, function.name)); }
 
 std::string prototypes(const Operation &operation)
 {

@@ -10,6 +10,7 @@ std::string tables(const Record &record);
 std::string tables(const Operation &operation);
 
 std::string functions(const Operation &operation);
+std::string plain_function(const Operation &function);
 std::string prototypes(const Operation &operation); // of its layers, without the one that is called first
 
 } // namespace stubgen

@@ -63,6 +63,7 @@ std::string family_source(const Model &model, const Family &family)
         return dump(record) + " { dump_record(record_" + record.name + ", to, indent, record, detail); }\n";
     };
     return notice + fill(R"(#include "layers.h"
+#include "services/copies.h"
 
 #pragma GCC diagnostic ignored "-Wunused-parameter" // all call expressions of a kind take the same
 
@@ -77,7 +78,7 @@ static const Family family = {@major@, @minor@, trpc_blocking_trpcPRIV_@family@_
 
 using namespace zorp10;
 
-@functions@
+@functions@@plain_functions@
 @lookups@
 @dumps@)",
                          {{"family", lower(family.name)},
@@ -87,6 +88,7 @@ using namespace zorp10;
                           {"records", all_of(family, model.records, tables_of)},
                           {"operations", all_of(family, model.operations, tables_of)},
                           {"functions", all_of(family, model.operations, functions)},
+                          {"plain_functions", all_of(family, model.plain_functions, plain_function)},
                           {"lookups", lookups},
                           {"dumps", all_of(family, model.records, dump_of)}});
 }

@@ -1,4 +1,4 @@
-// The operations that list print servers, and those that release the lists.
+// The operations that list print servers.
 #include <algorithm>
 
 #include "api/discovery/search.h"
@@ -83,27 +83,6 @@ TessaryResult trpc_blocking_DISCOV_getQuarnListExCallback(int32 timeout_seconds,
             callback(&server, local_state);
         };
     return run(wanted, [](const Found &) {});
-}
-
-TessaryResult trpc_blocking_DISCOV_freeDiscoveredQuarnEx(TessaryDiscoveredQuarnEx *quarn, TessaryNBTicket *)
-{
-    release_record(record_TessaryDiscoveredQuarnEx, quarn);
-    return TESSARY_RESULT_OK;
-}
-
-TessaryResult trpc_blocking_DISCOV_freeDiscoveredQuarnExList(TessaryDiscoveredQuarnEx **quarns, int32 num_quarns,
-                                                             TessaryNBTicket *)
-{
-    for (int32 i = 0; quarns && i < num_quarns; ++i) release_record(record_TessaryDiscoveredQuarnEx, quarns[i]);
-    return TESSARY_RESULT_OK;
-}
-
-TessaryResult trpc_blocking_DISCOV_freeQuarnList(TessaryDiscoveredQuarn ***quarns, int32 num_quarns, TessaryNBTicket *)
-{
-    if (!quarns || !*quarns) return TESSARY_RESULT_OK;
-    for (int32 i = 0; i < num_quarns; ++i) release_record(record_TessaryDiscoveredQuarn, (*quarns)[i]);
-    tessary_core_free(*quarns);
-    return TESSARY_RESULT_OK;
 }
 
 TessaryResult trpc_blocking_DISCOV_isHostLocal(const char *host, int32 *flag, TessaryNBTicket *)

@@ -31,10 +31,3 @@ TessaryResult trpc_blocking_FT_getDriveEvents(TessarySessionHandle *handle, void
     DriveSubscriber subscriber(callback, local_state, nbticket);
     return subscribe(handle->server_handle, {{drive_changed}}, {}, trpc_callback_FT_getDriveEvents, &subscriber, nbticket);
 }
-
-void trpc_blocking_FT_duplicateDriveEvent(TessaryFTDriveEvent **dest, TessaryFTDriveEvent *source)
-{
-    if (dest && source) *dest = static_cast<TessaryFTDriveEvent *>(copy_record(record_TessaryFTDriveEvent, source));
-}
-
-void trpc_blocking_FT_freeDriveEvent(TessaryFTDriveEvent *evt) { release_record(record_TessaryFTDriveEvent, evt); }

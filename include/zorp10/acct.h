@@ -131,21 +131,27 @@ ZORP_CLIENT TessaryResult ACCT_getEventsWithSelectedAttributes(
     TessaryAttributes *attrs,
     ZORP_TICKET);
 
-ZORP_LOCAL TessaryResult ACCT_duplicateTessaryAccountingEvent(
+/* Keeps an event beyond its callback, until the release below. The copy owns a copy of the server handle, good for
+ * calls as long as the connection lasts. After a disconnect, pass a NULL server handle. */
+ZORP_COPY TessaryResult ACCT_duplicateTessaryAccountingEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryAccountingEvent **dest,
     TessaryAccountingEvent *source);
 
-ZORP_LOCAL ZORP_UNCHECKED TessaryResult ACCT_freeTessaryAccountingEvent(
+/* Releases a copy with its entry and its own server handle. Takes a server handle in any state, or NULL. */
+ZORP_RELEASE ZORP_UNCHECKED TessaryResult ACCT_freeTessaryAccountingEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryAccountingEvent *ev);
 
-ZORP_LOCAL TessaryResult ACCT_duplicateTessaryExtendedAccountingEvent(
+/* Keeps an event beyond its callback, until the release below. The copy owns a copy of the server handle, good for
+ * calls as long as the connection lasts. After a disconnect, pass a NULL server handle. */
+ZORP_COPY TessaryResult ACCT_duplicateTessaryExtendedAccountingEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryExtendedAccountingEvent **dest,
     TessaryExtendedAccountingEvent *source);
 
-ZORP_LOCAL ZORP_UNCHECKED TessaryResult ACCT_freeTessaryExtendedAccountingEvent(
+/* Releases a copy with its entry and its own server handle. Takes a server handle in any state, or NULL. */
+ZORP_RELEASE ZORP_UNCHECKED TessaryResult ACCT_freeTessaryExtendedAccountingEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryExtendedAccountingEvent *ev);
 

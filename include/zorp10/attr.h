@@ -165,24 +165,28 @@ ZORP_REMOTE TessaryResult ATTR_getAttributeValuesEx(
     ZORP_OUT int32 *num_values,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult ATTR_copyKey(
+/* Copies the whole tree; release the copy with ATTR_freeKey. After a disconnect, pass a NULL server handle. */
+ZORP_COPY ZORP_PLACE_OPTIONAL TessaryResult ATTR_copyKey(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryKey **key_result,
     TessaryKey *key_source,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult ATTR_freeKey(
+/* Releases the key with all values and keys below it. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult ATTR_freeKey(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryKey *key,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult ATTR_copyValue(
+/* Copies the whole tree; release the copy with ATTR_freeValue. After a disconnect, pass a NULL server handle. */
+ZORP_COPY ZORP_PLACE_OPTIONAL TessaryResult ATTR_copyValue(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryValue **value_result,
     TessaryValue *value_source,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult ATTR_freeValue(
+/* Releases the value with all keys and values below it. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult ATTR_freeValue(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryValue *value,
     ZORP_TICKET);
@@ -318,7 +322,8 @@ ZORP_REMOTE TessaryResult ATTR_getKeyConstraints(
     ZORP_OUT int32 *num_constraints,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult ATTR_freeKeyConstraints(
+/* Releases the records and the array, the latter whatever the count. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult ATTR_freeKeyConstraints(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL ZORP_ARRAY(TessaryAttrKeyConstraint *, constraints, num_constraints),
     int32 num_constraints,
@@ -499,21 +504,27 @@ ZORP_CLIENT TessaryResult ATTR_getScopeEvents(
     void * local_state,
     ZORP_TICKET);
 
-ZORP_LOCAL TessaryResult ATTR_duplicateTessaryAttrEvent(
+/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
+ * outlive its use. After a disconnect, pass a NULL server handle. */
+ZORP_COPY TessaryResult ATTR_duplicateTessaryAttrEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryAttrEvent **dest,
     TessaryAttrEvent *source);
 
-ZORP_LOCAL TessaryResult ATTR_freeTessaryAttrEvent(
+/* Releases a copy with its texts. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult ATTR_freeTessaryAttrEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryAttrEvent *ev);
 
-ZORP_LOCAL TessaryResult ATTR_duplicateTessaryScopeEvent(
+/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
+ * outlive its use. After a disconnect, pass a NULL server handle. */
+ZORP_COPY TessaryResult ATTR_duplicateTessaryScopeEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryScopeEvent **dest,
     TessaryScopeEvent *source);
 
-ZORP_LOCAL TessaryResult ATTR_freeTessaryScopeEvent(
+/* Releases a copy with its texts. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult ATTR_freeTessaryScopeEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryScopeEvent *ev);
 

@@ -435,8 +435,9 @@ ZORP_CLIENT TessaryResult AUTH_getEventsEx(
     void * local_state,
     ZORP_TICKET);
 
-/* For a copy that the application has made on the library heap. */
-ZORP_LOCAL TessaryResult AUTH_freeTessaryAuthEvent(
+/* Releases a copy that the application has made on the library heap, with its name and list but not its server
+ * handle. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult AUTH_freeTessaryAuthEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryAuthEvent *ev);
 

@@ -4,7 +4,14 @@
  * TESSARY_RESULT_OK. What an operation allocates (ZORP_NEW, ZORP_NEW_ARRAY) belongs to the caller: release texts and
  * plain arrays with tessary_free, arrays of texts with freeStringList, attributes with freeTessaryAttributes and other
  * records with their family's own operation. A text that goes into the caller's buffer (ZORP_SIZE) is cut to fit.
- * A last parameter ZORP_TICKET may be NULL: the call then returns when its work is done. See nb.h for the other way. */
+ * A last parameter ZORP_TICKET may be NULL: the call then returns when its work is done. See nb.h for the other way.
+ *
+ * A copy (ZORP_COPY) belongs to the caller. It shares nothing with its source but the fields marked ZORP_ORIGINAL. Set
+ * the place for it to NULL first: the call trace may show what it points to, and that isn't released. A NULL source gives
+ * NULL; a NULL place is TESSARY_RESULT_BAD_PARAM; a lack of memory is TESSARY_RESULT_SYSTEM_ERROR and leaves NULL.
+ * A release (ZORP_RELEASE) accepts NULL. Never give it an event that a callback received, only a copy of one.
+ * Neither talks to a server, yet unless ZORP_UNCHECKED they refuse a server handle whose connection is down, and then
+ * do nothing. A NULL server handle always serves. */
 #ifndef ZORP10_COMMON_H
 #define ZORP10_COMMON_H
 

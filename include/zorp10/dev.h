@@ -247,14 +247,15 @@ ZORP_REMOTE TessaryResult DEV_getInfo(
     ZORP_NEW TessaryDeviceInfo **info,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_freeInfo(
+/* Releases the record with its texts and events. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult DEV_freeInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryDeviceInfo *info,
     ZORP_TICKET);
 
-/* These two work without a connection. */
-ZORP_PLAIN TessaryResult DEV_duplicateTessaryDeviceInfo(TessaryDeviceInfo **dest, TessaryDeviceInfo *source);
-ZORP_PLAIN TessaryResult DEV_freeTessaryDeviceInfo(TessaryDeviceInfo *info);
+/* A copy, and the release of a copy or of what DEV_getInfo gave. These two work without a connection. */
+ZORP_PLAIN ZORP_COPY TessaryResult DEV_duplicateTessaryDeviceInfo(TessaryDeviceInfo **dest, TessaryDeviceInfo *source);
+ZORP_PLAIN ZORP_RELEASE TessaryResult DEV_freeTessaryDeviceInfo(TessaryDeviceInfo *info);
 
 ZORP_REMOTE TessaryResult DEV_getDeviceAttributes(
     ZORP_INOUT TessaryServerHandle *server_handle,
@@ -328,12 +329,15 @@ ZORP_CLIENT TessaryResult DEV_getEvents2(
     int32 want_ansi_translation,
     ZORP_TICKET);
 
-ZORP_LOCAL TessaryResult DEV_duplicateTessaryDeviceEvent(
+/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
+ * outlive its use. After a disconnect, pass a NULL server handle. */
+ZORP_COPY TessaryResult DEV_duplicateTessaryDeviceEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryDeviceEvent **dest,
     TessaryDeviceEvent *source);
 
-ZORP_LOCAL TessaryResult DEV_freeTessaryDeviceEvent(
+/* Releases a copy with its message and device information. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult DEV_freeTessaryDeviceEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryDeviceEvent *ev);
 
@@ -459,8 +463,8 @@ ZORP_REMOTE TessaryResult DEV_getTrayInfo(
     ZORP_OUT int32 *num_trays,
     ZORP_TICKET);
 
-/* Releases one record. Release the array with tessary_free. */
-ZORP_CLIENT TessaryResult DEV_freeTrayInfo(
+/* Releases one record; release the array with tessary_free. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult DEV_freeTrayInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryTrayInfo *info,
     ZORP_TICKET);
@@ -472,7 +476,8 @@ ZORP_CLIENT TessaryResult DEV_getFineAlignTrayInfo(
     ZORP_OUT int32 *num_trays,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_freeFineAlignTrayInfo(
+/* Releases one record; release the array with tessary_free. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult DEV_freeFineAlignTrayInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryFineAlignTrayInfo *info,
     ZORP_TICKET);

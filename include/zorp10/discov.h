@@ -62,17 +62,17 @@ ZORP_CLIENT TessaryResult DISCOV_getQuarnListExCallback(
     void * local_state,
     ZORP_TICKET);
 
-/* Release what the search returned. */
-ZORP_CLIENT TessaryResult DISCOV_freeDiscoveredQuarnEx(ZORP_ORIGINAL TessaryDiscoveredQuarnEx *quarn, ZORP_TICKET);
+/* Releases one record that a search returned, with its names and attributes. */
+ZORP_RELEASE TessaryResult DISCOV_freeDiscoveredQuarnEx(ZORP_ORIGINAL TessaryDiscoveredQuarnEx *quarn, ZORP_TICKET);
 
 /* Releases the records. The array stays; release it with tessary_free. */
-ZORP_CLIENT TessaryResult DISCOV_freeDiscoveredQuarnExList(
+ZORP_RELEASE ZORP_KEEPS_ARRAY TessaryResult DISCOV_freeDiscoveredQuarnExList(
     ZORP_BOUND(num_quarns) ZORP_ORIGINAL TessaryDiscoveredQuarnEx **quarns,
     int32 num_quarns,
     ZORP_TICKET);
 
 /* Releases the records and the array. *quarns keeps its value. */
-ZORP_CLIENT TessaryResult DISCOV_freeQuarnList(
+ZORP_RELEASE TessaryResult DISCOV_freeQuarnList(
     ZORP_BOUND(num_quarns) ZORP_ORIGINAL TessaryDiscoveredQuarn ***quarns,
     int32 num_quarns,
     ZORP_TICKET);

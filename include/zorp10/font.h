@@ -72,7 +72,9 @@ ZORP_REMOTE TessaryResult FONT_getFontListEx(
     ZORP_OUT int32 *num_fonts,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult FONT_freeFontList(
+/* Releases the records and the array, the latter whatever the count. A list of CMAPs goes to freeStringList. After a
+ * disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult FONT_freeFontList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_BOUND(num_fonts) ZORP_ORIGINAL TessaryFontType **fontlist,
     int32 num_fonts,

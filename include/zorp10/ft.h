@@ -205,7 +205,8 @@ ZORP_REMOTE TessaryResult FT_getDirListSize(
     ZORP_OUT int32 *num_elements,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult FT_freeDirList(
+/* Releases the listing with its names and arrays. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult FT_freeDirList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryDirList *dirlist,
     ZORP_TICKET);
@@ -217,10 +218,13 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult FT_getDriveEvents(
     void * local_state,
     ZORP_TICKET);
 
-/* Set *dest to NULL first. */
-ZORP_LOCAL void FT_duplicateDriveEvent(ZORP_INOUT TessaryFTDriveEvent **dest, TessaryFTDriveEvent *source);
+/* Keeps an event beyond its callback, until FT_freeDriveEvent. Set *dest to NULL first: it is NULL afterwards if no
+ * copy was made. */
+ZORP_COPY ZORP_KEEPS_PLACE void FT_duplicateDriveEvent(
+    ZORP_INOUT TessaryFTDriveEvent **dest,
+    TessaryFTDriveEvent *source);
 
-ZORP_LOCAL void FT_freeDriveEvent(TessaryFTDriveEvent *evt);
+ZORP_RELEASE void FT_freeDriveEvent(TessaryFTDriveEvent *evt);
 
 /* The interface's version, the library's and the server's. */
 ZORP_VERSION(1, 12) void FT_client_api_version(

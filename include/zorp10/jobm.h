@@ -319,12 +319,15 @@ ZORP_CLIENT TessaryResult JOBM_getFilteredEvents2(
     void * local_state,
     ZORP_TICKET);
 
-ZORP_LOCAL TessaryResult JOBM_duplicateTessaryJobEvent(
+/* Keeps an event beyond its callback, until the release below. The copy owns a copy of the server handle, good for
+ * calls as long as the connection lasts. After a disconnect, pass a NULL server handle. */
+ZORP_COPY TessaryResult JOBM_duplicateTessaryJobEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryJobEvent **dest,
     TessaryJobEvent *source);
 
-ZORP_LOCAL ZORP_UNCHECKED TessaryResult JOBM_freeTessaryJobEvent(
+/* Releases a copy with its attributes and its own server handle. Takes a server handle in any state, or NULL. */
+ZORP_RELEASE ZORP_UNCHECKED TessaryResult JOBM_freeTessaryJobEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryJobEvent *ev);
 
@@ -589,8 +592,10 @@ ZORP_CLIENT TessaryResult JOBM_getGlobalLockEvents(
     void * local_state,
     ZORP_TICKET);
 
-ZORP_LOCAL void JOBM_duplicateLockFlagEvent(ZORP_INOUT TessaryLockFlagEvent **dup, TessaryLockFlagEvent *orig);
-ZORP_LOCAL void JOBM_freeLockFlagEvent(TessaryLockFlagEvent *old_evt);
+/* Keeps an event beyond its callback, until JOBM_freeLockFlagEvent. The copy shares the event's server handle, which
+ * must outlive its use. Without memory *dup is NULL. */
+ZORP_COPY void JOBM_duplicateLockFlagEvent(ZORP_INOUT TessaryLockFlagEvent **dup, TessaryLockFlagEvent *orig);
+ZORP_RELEASE void JOBM_freeLockFlagEvent(TessaryLockFlagEvent *old_evt);
 
 /* The lock of the whole server. */
 ZORP_REMOTE TessaryResult JOBM_setSystemLock(
@@ -613,11 +618,13 @@ ZORP_CLIENT TessaryResult JOBM_getSystemLockEvents(
     void * local_state,
     ZORP_TICKET);
 
-ZORP_LOCAL void JOBM_duplicateTessarySystemLockEvent(
+/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
+ * outlive its use. Without memory *dest is NULL. */
+ZORP_COPY void JOBM_duplicateTessarySystemLockEvent(
     ZORP_INOUT TessarySystemLockEvent **dest,
     TessarySystemLockEvent *src);
 
-ZORP_LOCAL void JOBM_freeTessarySystemLockEvent(TessarySystemLockEvent *evt);
+ZORP_RELEASE void JOBM_freeTessarySystemLockEvent(TessarySystemLockEvent *evt);
 
 /* Ownership of the server. */
 ZORP_REMOTE TessaryResult JOBM_acquireOwnership(
@@ -666,7 +673,8 @@ ZORP_REMOTE TessaryResult JOBM_getGroupInfo(
     ZORP_OUT int32 *count,
     ZORP_TICKET);
 
-ZORP_LOCAL void JOBM_freeGroupInfo(TessaryJobGroupInfo *group_info);
+/* Releases one record with its name and values; release the array with tessary_free. */
+ZORP_RELEASE void JOBM_freeGroupInfo(TessaryJobGroupInfo *group_info);
 
 /* Container jobs: jobs that hold other jobs, their children, which keep their IDs. */
 ZORP_CLIENT TessaryResult JOBM_newContainerJob(
@@ -917,8 +925,12 @@ ZORP_CLIENT TessaryResult JOBM_getPreviewEvents(
     void * local_state,
     ZORP_TICKET);
 
-ZORP_LOCAL void JOBM_duplicateTessaryPreviewEvent(ZORP_INOUT TessaryPreviewEvent **dest, TessaryPreviewEvent *src);
-ZORP_LOCAL void JOBM_freeTessaryPreviewEvent(TessaryPreviewEvent *old_evt);
+/* Keeps an event with its image_size bytes of image beyond its callback, until the release below. The copy shares
+ * the event's server handle, which must outlive its use. Without memory *dest is NULL. */
+ZORP_COPY ZORP_KEEPS_PLACE void JOBM_duplicateTessaryPreviewEvent(
+    ZORP_INOUT TessaryPreviewEvent **dest,
+    TessaryPreviewEvent *src);
+ZORP_RELEASE void JOBM_freeTessaryPreviewEvent(TessaryPreviewEvent *old_evt);
 
 /* A hidden copy of the job. */
 ZORP_REMOTE TessaryResult JOBM_duplicateInvisible(

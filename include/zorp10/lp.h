@@ -172,8 +172,9 @@ ZORP_CLIENT TessaryResult LP_getEventsEx(
     void * local_state,
     ZORP_TICKET);
 
-/* For a copy that the application has made on the library heap. */
-ZORP_LOCAL TessaryResult LP_freeTessaryLpEvent(ZORP_INOUT TessaryServerHandle *server_handle, TessaryLpEvent *ev);
+/* Releases a copy that the application has made on the library heap, with its name and list but not its server
+ * handle. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult LP_freeTessaryLpEvent(ZORP_INOUT TessaryServerHandle *server_handle, TessaryLpEvent *ev);
 
 /* The interface's version, the library's and the server's. */
 ZORP_VERSION(1, 6) void LP_client_api_version(

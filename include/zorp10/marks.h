@@ -23,6 +23,15 @@
 #define ZORP_VERSION(major, minor) /* answers the family's interface version, which also goes out with its remote calls */
 #define ZORP_PHYSICAL             /* a remote call that only bodies written by hand make */
 
+/* Operations that only copy or release a record, with everything it owns; common.h tells what they answer. They run on
+ * a ticket if they take one, and may be ZORP_PLAIN. The last four marks follow the first two directly. */
+#define ZORP_COPY                 /* takes a place for the copy, and the source */
+#define ZORP_RELEASE              /* takes a record, or an array of records and its count */
+#define ZORP_PLACE_OPTIONAL       /* a NULL place is no error */
+#define ZORP_KEEPS_PLACE          /* a NULL source leaves the place as it is */
+#define ZORP_ONE_NODE             /* copies a list's node without those that follow it */
+#define ZORP_KEEPS_ARRAY          /* releases the records, but not their array */
+
 /* How an operation is called. */
 #define ZORP_UNCHECKED            /* takes a server handle in any state */
 #define ZORP_ONCE                 /* must not be repeated once its request went out */

@@ -20,11 +20,11 @@ ZORP_LOCAL void tessary_free(void * ptr);
 ZORP_LOCAL void freeStringList(ZORP_ARRAY(char *, strings, num_strings), int32 num_strings);
 
 /* Releases the list itself and all that it holds, nested lists too. */
-ZORP_LOCAL void freeTessaryAttributes(TessaryAttributes *attr);
+ZORP_RELEASE void freeTessaryAttributes(TessaryAttributes *attr);
 
 /* Stores a copy that shares nothing with its source. What *dest held before isn't released; set it to NULL or to a
  * list. */
-ZORP_LOCAL void duplicateTessaryAttributes(ZORP_INOUT TessaryAttributes **dest, TessaryAttributes *source);
+ZORP_COPY void duplicateTessaryAttributes(ZORP_INOUT TessaryAttributes **dest, TessaryAttributes *source);
 
 /* Sets the first entry with this key, or appends one. */
 ZORP_LOCAL void tessary_update_attribute(

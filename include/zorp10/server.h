@@ -174,19 +174,23 @@ ZORP_CLIENT TessaryResult SERVER_getInfo64(
     ZORP_NEW TessaryServerInfo64 **info,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_freeInfo(
+/* Releases the record with its texts. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult SERVER_freeInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryServerInfo *info,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_freeInfo64(
+/* Releases the record with its texts. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult SERVER_freeInfo64(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryServerInfo64 *info,
     ZORP_TICKET);
 
-/* These two work without a connection. */
-ZORP_PLAIN TessaryResult SERVER_duplicateTessaryServerInfo(TessaryServerInfo **dest, TessaryServerInfo *source);
-ZORP_PLAIN TessaryResult SERVER_freeTessaryServerInfo(TessaryServerInfo *info);
+/* A copy, and the release of a copy or of what SERVER_getInfo gave. These two work without a connection. */
+ZORP_PLAIN ZORP_COPY TessaryResult SERVER_duplicateTessaryServerInfo(
+    TessaryServerInfo **dest,
+    TessaryServerInfo *source);
+ZORP_PLAIN ZORP_RELEASE TessaryResult SERVER_freeTessaryServerInfo(TessaryServerInfo *info);
 
 ZORP_CLIENT TessaryResult SERVER_getProductID(
     ZORP_INOUT TessaryServerHandle *server_handle,
@@ -236,14 +240,15 @@ ZORP_REMOTE TessaryResult SERVER_getRipInfo(
     ZORP_NEW TessaryRipInfo **info,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_freeRipInfo(
+/* Releases the record with its texts. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult SERVER_freeRipInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryRipInfo *info,
     ZORP_TICKET);
 
-/* These two work without a connection. */
-ZORP_PLAIN TessaryResult SERVER_duplicateTessaryRipInfo(TessaryRipInfo **dest, TessaryRipInfo *source);
-ZORP_PLAIN TessaryResult SERVER_freeTessaryRipInfo(TessaryRipInfo *info);
+/* A copy, and the release of a copy or of what SERVER_getRipInfo gave. These two work without a connection. */
+ZORP_PLAIN ZORP_COPY TessaryResult SERVER_duplicateTessaryRipInfo(TessaryRipInfo **dest, TessaryRipInfo *source);
+ZORP_PLAIN ZORP_RELEASE TessaryResult SERVER_freeTessaryRipInfo(TessaryRipInfo *info);
 
 /* Restart, shut down and reset. Each needs a connection whose user may do so. */
 ZORP_CLIENT TessaryResult SERVER_restart(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
@@ -316,12 +321,15 @@ ZORP_CLIENT TessaryResult SERVER_getEventsEx(
     void * local_state,
     ZORP_TICKET);
 
-ZORP_LOCAL TessaryResult SERVER_duplicateTessaryServerEvent(
+/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
+ * outlive its use. After a disconnect, pass a NULL server handle. */
+ZORP_COPY TessaryResult SERVER_duplicateTessaryServerEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryServerEvent **dest,
     TessaryServerEvent *source);
 
-ZORP_LOCAL TessaryResult SERVER_freeTessaryServerEvent(
+/* Releases a copy with its server and RIP information. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult SERVER_freeTessaryServerEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerEvent *ev);
 
@@ -331,16 +339,21 @@ ZORP_REMOTE TessaryResult SERVER_getCurrentStatusEvents(
     ZORP_NEW TessaryServerStatusEvent **status,
     ZORP_TICKET);
 
-ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusEvent(
+/* Releases the summary with its whole list of messages. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusEvent *status);
 
-ZORP_LOCAL TessaryResult SERVER_duplicateTessaryServerStatusInfo(
+/* Copies one message, not those behind it: the copy's next is NULL. Release it with the operation below. After a
+ * disconnect, pass a NULL server handle. */
+ZORP_COPY ZORP_ONE_NODE TessaryResult SERVER_duplicateTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfo **dest,
     TessaryServerStatusInfo *src);
 
-ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusInfo(
+/* Releases this message and all behind it; one before it still points to it. After a disconnect, pass a NULL server
+ * handle. */
+ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfo *info);
 
@@ -355,12 +368,15 @@ ZORP_CLIENT TessaryResult SERVER_getStatusEventsEx(
     void * local_state,
     ZORP_TICKET);
 
-ZORP_LOCAL TessaryResult SERVER_duplicateTessaryServerStatusInfoEvent(
+/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
+ * outlive its use. After a disconnect, pass a NULL server handle. */
+ZORP_COPY TessaryResult SERVER_duplicateTessaryServerStatusInfoEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfoEvent **dest,
     TessaryServerStatusInfoEvent *src);
 
-ZORP_LOCAL TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
+/* Releases a copy with its message. After a disconnect, pass a NULL server handle. */
+ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfoEvent *info);
 
@@ -371,11 +387,14 @@ ZORP_CLIENT TessaryResult SERVER_getStorageInfoEventsEx(
     void * local_state,
     ZORP_TICKET);
 
-ZORP_LOCAL TessaryResult SERVER_duplicateTessaryStorageInfoEvent(
+/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
+ * outlive its use. */
+ZORP_COPY TessaryResult SERVER_duplicateTessaryStorageInfoEvent(
     ZORP_INOUT TessaryStorageInfoEvent **dest,
     TessaryStorageInfoEvent *source);
 
-ZORP_LOCAL TessaryResult SERVER_freeTessaryStorageInfoEvent(TessaryStorageInfoEvent *evt);
+/* Releases a copy with its list. */
+ZORP_RELEASE TessaryResult SERVER_freeTessaryStorageInfoEvent(TessaryStorageInfoEvent *evt);
 
 /* Date and time, as the server's clock shows them. */
 

@@ -40,6 +40,7 @@ protected:
 TEST_F(Stubgen, StopsAtWhatItDoesNotUnderstand)
 {
     const std::string handle = "TessaryServerHandle *handle, ";
+    const std::string note = "typedef struct Note { char *text; } Note; ";
     const struct {
         std::string declarations;
         std::string said;
@@ -54,6 +55,12 @@ TEST_F(Stubgen, StopsAtWhatItDoesNotUnderstand)
          "2: 'number' is an input behind a pointer; has it lost its mark?"},
         {"ZORP_REMOTE TessaryResult PROBE_get(char *name, ZORP_TICKET);", "2: 'PROBE_get' needs a handle that carries the call"},
         {"ZORP_CLIENT TessaryResult PROBE_get(TessaryServerHandle *handle);", "2: 'PROBE_get' needs ZORP_TICKET at its end"},
+        {note + "ZORP_COPY void PROBE_copy(Note *place, Note *source);",
+         "2: 'PROBE_copy' needs a place for the copy and a record of the same type"},
+        {note + "ZORP_PLAIN ZORP_RELEASE void PROBE_free(Note **notes);",
+         "2: 'PROBE_free' needs a record, or an array of them with its count"},
+        {note + "ZORP_RELEASE TessaryResult PROBE_free(" + handle + "Note *note, ZORP_TICKET);",
+         "2: 'note' is released on a ticket, and so needs ZORP_ORIGINAL"},
         {"typedef enum Mode ZORP_INT32_ENUM { ON, OFF } Mode;", "2: expected '=', found ','"},
     };
     for (const auto &[declarations, said] : cases) EXPECT_EQ(run(declarations), "probe.h:" + said + "\n") << declarations;

@@ -1,0 +1,32 @@
+// What it costs to keep events: each copy of a job event owns a copy of the server handle.
+#include <vector>
+
+#include "bare_socket.h"
+#include "connected.h"
+#include "layers.h"
+#include "measure.h"
+
+using namespace bench;
+
+int main()
+{
+    printserver::PrintServer server({.log = false});
+    Connected connection(server);
+    char job[] = "00000001.3F2A9C10.1";
+    TessaryJobEvent event{};
+    event.JobID = job;
+    event.server_handle = connection;
+
+    const auto keep_and_release = [&](std::size_t count) {
+        std::vector<TessaryJobEvent *> kept(count);
+        for (TessaryJobEvent *&copy : kept)
+            expect(JOBM_duplicateTessaryJobEvent(connection, &copy, &event) == TESSARY_RESULT_OK, "copy");
+        for (TessaryJobEvent *const copy : kept) JOBM_freeTessaryJobEvent(connection, copy);
+    };
+    for (const std::size_t count : {25'000, 50'000, 100'000, 200'000}) {
+        constexpr int rounds = 5;
+        const double each = seconds(rounds, [&] { keep_and_release(count); }) / static_cast<double>(rounds * count);
+        const std::string what = "a copy and its release among " + std::to_string(count) + ", in microseconds";
+        report(what.c_str(), each * 1e6, "about the same for all");
+    }
+}
