@@ -12,14 +12,14 @@ using namespace zorpcore::formats;
 // The blocks that a decoder has taken from the heap; they are released again unless somebody keeps them.
 class Blocks {
 public:
-    explicit Blocks(std::pmr::memory_resource *room) : blocks_(room) { blocks_.reserve(64); }
+    Blocks(std::pmr::memory_resource *room, std::size_t largest) : blocks_(room), largest_(largest) { blocks_.reserve(64); }
     Blocks(const Blocks &) = delete;
     ~Blocks() { release(0); }
 
     char *take(std::size_t size)
     {
         blocks_.push_back(nullptr);
-        blocks_.back() = size > protocol::max_payload ? nullptr : tessary_core_malloc(static_cast<int32>(size));
+        blocks_.back() = size > largest_ ? nullptr : tessary_core_malloc(static_cast<int32>(size));
         if (!blocks_.back()) throw std::bad_alloc();
         return static_cast<char *>(blocks_.back());
     }
@@ -34,6 +34,7 @@ public:
 
 private:
     std::pmr::vector<void *> blocks_;
+    std::size_t largest_;
 };
 
 // Reads values into memory. What doesn't fit makes the reader fail; then nothing that was read is of use.
@@ -46,12 +47,12 @@ public:
 
     bool at_end() const { return from_.at_end(); }
 
-    // False when it is absent; a pointer is NULL then, and everything else stays as it was.
+    // False when it is absent; a pointer is NULL then, a record all zeros, and everything else stays as it was.
     bool value(const Token &token, char *place, const Descriptor &record, int depth)
     {
         const Kind kind = from_.kind();
         if (kind == Kind::absent && token.optional) {
-            if (token.stars || is_text(token)) put<void *>(place, nullptr);
+            if (token.stars || is_text(token) || token.kind == Kind::record) std::memset(place, 0, size_in_memory(token, record));
             return false;
         }
         if (kind != token.kind) {
@@ -126,7 +127,7 @@ private:
     // The fewest bytes that an element takes. Records side by side need their memory even when they are empty.
     static std::size_t least_bytes(const Token &token, const Descriptor &record)
     {
-        if (token.stars || token.kind != Kind::record) return 1;
+        if (token.stars || token.optional || token.kind != Kind::record) return 1;
         return 2 + static_cast<std::size_t>(std::ranges::count(std::string_view(record.format), '%'));
     }
 
@@ -187,7 +188,10 @@ private:
 // Where the values of one reply or private copy are to go. They are staged, and delivered when all of them fit.
 class Outputs {
 public:
-    explicit Outputs(bool rebuild) : rebuild_(rebuild), blocks_(&room_), outputs_(&room_) { outputs_.reserve(16); }
+    explicit Outputs(bool rebuild) : rebuild_(rebuild), blocks_(&room_, size_limit(rebuild)), outputs_(&room_)
+    {
+        outputs_.reserve(16);
+    }
 
     bool collect(const char *text, Arguments &arguments)
     {
@@ -301,7 +305,8 @@ private:
             output.length = decoder.new_array(output.token, place, output.record, 0);
             output.there = true;
         } else {
-            output.there = decoder.value(output.token, place, output.record, 0) || output.token.fresh;
+            output.there =
+                decoder.value(output.token, place, output.record, 0) || output.token.fresh || output.in_callers_record();
         }
         if (!output.target) blocks_.release(before);
     }
@@ -354,8 +359,12 @@ private:
                 std::memcpy(at<void *>(static_cast<char *>(output.target)), at<const char *>(value),
                             output.length * size_in_memory(output.token, {}));
         } else if (output.in_callers_record()) {
-            std::memcpy(output.target, at<const void *>(value), output.record.size());
-            tessary_core_free(at<void *>(value));
+            void *const record = at<void *>(value);
+            if (record)
+                std::memcpy(output.target, record, output.record.size());
+            else
+                std::memset(output.target, 0, output.record.size());
+            tessary_core_free(record);
         } else {
             std::memcpy(output.target, value, output.is_pointer() ? sizeof(void *) : packed_size(output.token.kind));
         }

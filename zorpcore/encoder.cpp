@@ -11,7 +11,7 @@ using namespace zorpcore::formats;
 // Bytes that grow on the core's heap.
 class Block {
 public:
-    Block() = default;
+    explicit Block(std::size_t limit = protocol::max_payload) : limit_(limit) {}
     Block(const Block &) = delete;
     Block &operator=(Block &&other) noexcept
     {
@@ -36,13 +36,14 @@ private:
     void grow(std::size_t needed)
     {
         // A little more than needed, since a few numbers tend to follow a large buffer.
-        const std::size_t room = std::max(2 * room_, needed + 256);
-        auto *const grown = needed > protocol::max_payload ? nullptr : tessary_core_realloc(bytes_, static_cast<int32>(room));
+        const std::size_t room = std::min(std::max(2 * room_, needed + 256), limit_);
+        auto *const grown = needed > limit_ ? nullptr : tessary_core_realloc(bytes_, static_cast<int32>(room));
         if (!grown) throw std::bad_alloc();
         bytes_ = static_cast<char *>(grown);
         room_ = room;
     }
 
+    std::size_t limit_;
     char *bytes_ = nullptr;
     std::size_t size_ = 0;
     std::size_t room_ = 0;
@@ -157,7 +158,7 @@ int32 encode(int32 encrypted, zorpcore_cipher *out, char **buffer, const char *f
     Cipher *cipher = nullptr;
     if (!find_cipher(out, cipher)) return ZORPCORE_MALFORMED;
     try {
-        Block body;
+        Block body(size_limit(!cipher));
         body.extend(body_head);
         if (!Encoder(body, cipher).encode(format, arguments) || !finish_body(body, cipher, encrypted)) return ZORPCORE_MALFORMED;
         const auto length = static_cast<int32>(body.size());

@@ -106,6 +106,9 @@ public:
 // The head of a body, which stands in front of its values.
 inline constexpr std::size_t body_head = 5;
 
+// Of a body, and of any block made from one. A private copy never travels, so only the heap limits it.
+constexpr std::size_t size_limit(bool private_copy) { return private_copy ? INT32_MAX : protocol::max_payload; }
+
 // Finishes a body: body holds its values behind room for the head.
 template <class Output>
 bool finish_body(Output &body, Cipher *cipher, bool sealed)
@@ -117,7 +120,7 @@ bool finish_body(Output &body, Cipher *cipher, bool sealed)
         if (!cipher || !cipher->seal(values, room + body_head)) return false;
         body = std::move(cover);
     }
-    if (body.size() > protocol::max_payload) return false;
+    if (body.size() > size_limit(!cipher)) return false;
     store(body.data(), static_cast<std::uint32_t>(body.size() - sizeof(std::uint32_t)));
     body.data()[body_head - 1] = sealed;
     return true;

@@ -189,6 +189,25 @@ TEST_F(Formats, AReplyFillsEveryKindOfOutput)
     EXPECT_EQ(heap_watch::blocks().size(), blocks + 4); // title, names and the first of them, children
 }
 
+TEST_F(Formats, AnAbsentRecordIsAllZeros)
+{
+    const auto is_zero = [](const Entry *entry) {
+        return std::ranges::count(std::as_bytes(std::span(entry, 1)), std::byte{0}) == sizeof *entry;
+    };
+    int32 result = 1, count = 0;
+    Entry own;
+    std::memset(static_cast<void *>(&own), 0xff, sizeof own);
+    ASSERT_EQ(receive({Value::of(0), Value::none()}, "%n%0{", &result, &own, entry_format, entry_table), 0);
+    EXPECT_TRUE(is_zero(&own));
+
+    Entry *all = nullptr;
+    ASSERT_EQ(
+        receive({Value::of(-22), Value::array({Value::none()})}, "%n%0n@8{", &result, &all, 1, &count, entry_format, entry_table),
+        0);
+    ASSERT_EQ(count, 1);
+    EXPECT_TRUE(is_zero(all));
+}
+
 TEST_F(Formats, ACallersArrayGetsNoMoreThanItHolds)
 {
     char buffer[] = "------";
