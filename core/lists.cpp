@@ -33,6 +33,7 @@ int32 find(const TessaryAttributes &list, const char *key)
 int32 append(TessaryAttributes &list, const char *key)
 {
     const int32 count = std::max(list.num_attributes, 0);
+    if (count == std::numeric_limits<int32>::max()) return -1; // a list without arrays may claim any count
     zorp10::CoreBlock copy(tessary_core_strdup(key));
     if (!copy || !grow(list.keys, count, count + 1) || !grow(list.values, count, count + 1) ||
         !grow(list.locked, count, count + 1) || !grow(list.subattrs, count, count + 1))

@@ -137,6 +137,15 @@ TEST(Attributes, CopiesShareNothing)
     EXPECT_EQ(made, nullptr);
 }
 
+TEST(Attributes, DoNotGrowBeyondTheLargestCount)
+{
+    const List list = new_list();
+    list->num_attributes = INT32_MAX;
+    set(list, "a", "1");
+    EXPECT_EQ(list->num_attributes, INT32_MAX);
+    EXPECT_EQ(list->keys, nullptr);
+}
+
 TEST(Records, AreCopiedWithoutAConnection)
 {
     TessaryDeviceEventID events[] = {TessaryDeviceEventID{7}, TessaryDeviceEventID{8}};
