@@ -20,8 +20,10 @@ public:
                 kept_[size_++] = {arguments[i].as<int32 *>(), *arguments[i].as<int32 *>()};
         }
     }
-    void put_back() const
+    // Only for a body that does run again: a call that gives up reports what its last run has left.
+    void put_back_for_run()
     {
+        if (!std::exchange(has_run_, true)) return;
         for (std::size_t i = 0; i < size_; ++i) *kept_[i].where = kept_[i].value;
     }
 
@@ -32,6 +34,7 @@ private:
     };
     std::array<Count, max_parameters> kept_;
     std::size_t size_ = 0;
+    bool has_run_ = false;
 };
 
 bool is_kept_alive(TessaryServerHandle *handle)
@@ -41,10 +44,12 @@ bool is_kept_alive(TessaryServerHandle *handle)
 }
 
 // Any state of a NULL handle will do.
-Slot attempt(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
+Slot attempt(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, Counts &counts)
 {
     const TessaryResult state = handle ? state_of(handle) : TESSARY_RESULT_OK;
-    return state == TESSARY_RESULT_OK ? run_body(operation, arguments) : Slot(state);
+    if (state != TESSARY_RESULT_OK) return Slot(state);
+    counts.put_back_for_run();
+    return run_body(operation, arguments);
 }
 
 // False: the call is given up, and isn't sent any more.
@@ -61,10 +66,11 @@ Slot retry_layer(const Operation &operation, const Slot *arguments)
 {
     BodyRun run;
     TessaryServerHandle *const handle = operation.unchecked ? nullptr : connection_of(operation, arguments);
-    if (operation.carrier < 0 || operation.returns != Operation::Returns::result) return attempt(operation, arguments, handle);
+    Counts counts(operation, arguments);
+    if (operation.carrier < 0 || operation.returns != Operation::Returns::result)
+        return attempt(operation, arguments, handle, counts);
 
     const int64 begin = tessary_core_time(nullptr);
-    const Counts counts(operation, arguments);
     const Terms terms = CallTerms::of(handle);
     TessaryNBTicket *const ticket = ticket_of(operation, arguments);
     for (;;) {
@@ -72,13 +78,12 @@ Slot retry_layer(const Operation &operation, const Slot *arguments)
         const int32 limit = handle ? time_limit(handle) : 0;
         bool waiting = handle && terms.waits && !run.sets_up && is_kept_alive(handle);
 
-        const Slot result = attempt(operation, arguments, handle);
+        const Slot result = attempt(operation, arguments, handle, counts);
         if (nb_is_canceled(ticket)) return Slot(TESSARY_RESULT_CANCELED);
         if (limit > 0 && tessary_core_time(nullptr) - begin > limit) waiting = false;
         const bool repeatable = run.repeatable && !(operation.once && run.went_out);
         if (result.as<TessaryResult>() != TESSARY_RESULT_CONNECTION_FAILED || !waiting || !repeatable) return result;
         if (!pause_before_next(ticket, terms)) return Slot(TESSARY_RESULT_CANCELED);
-        counts.put_back();
     }
 }
 
