@@ -11,22 +11,23 @@ ZORP_PHYSICAL TessaryResult trpc_physical_FT_openSession(ZORP_INOUT TessaryServe
                                                          ZORP_OUT TessarySessionHandle *handle, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_FT_write(TessarySessionHandle *handle, const char *remoteFileName,
-                                                   ZORP_ARRAY(const char, buf, length), int32 offset, int32 length, ZORP_TICKET);
+                                                   ZORP_REQUIRED ZORP_ARRAY(const char, buf, length), int32 offset, int32 length,
+                                                   ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_FT_write64(TessarySessionHandle *handle, const char *remoteFileName,
-                                                     ZORP_ARRAY(const char, buf, length), int64 offset, int32 length,
-                                                     ZORP_TICKET);
+                                                     ZORP_REQUIRED ZORP_ARRAY(const char, buf, length), int64 offset,
+                                                     int32 length, ZORP_TICKET);
 
 ZORP_PHYSICAL ZORP_PUSH TessaryResult trpc_physical_FT_pushBuffer(TessarySessionHandle *handle, const char *remoteFileName,
-                                                                  ZORP_ARRAY(const char, buf, length), int32 offset, int32 length,
-                                                                  ZORP_TICKET);
+                                                                  ZORP_REQUIRED ZORP_ARRAY(const char, buf, length), int32 offset,
+                                                                  int32 length, ZORP_TICKET);
 
 ZORP_PHYSICAL ZORP_PUSH TessaryResult trpc_physical_FT_pushBuffer64(TessarySessionHandle *handle, const char *remoteFileName,
-                                                                    ZORP_ARRAY(const char, buf, length), int64 offset,
-                                                                    int32 length, ZORP_TICKET);
+                                                                    ZORP_REQUIRED ZORP_ARRAY(const char, buf, length),
+                                                                    int64 offset, int32 length, ZORP_TICKET);
 
 ZORP_PHYSICAL ZORP_ROOM TessaryResult trpc_physical_FT_read(TessarySessionHandle *handle, const char *remoteFileName,
-                                                            ZORP_OUT ZORP_ARRAY(char, buf, length), int32 offset,
+                                                            ZORP_OUT ZORP_REQUIRED ZORP_ARRAY(char, buf, length), int32 offset,
                                                             ZORP_INOUT int32 *length, ZORP_TICKET);
 
 /* A second request would send the file again, behind the pieces of the first. */

@@ -8,6 +8,23 @@ namespace {
 
 std::mutex replaced_texts;
 
+// What the caller says of the length of an array, or of the room in it. 0 when it says nothing.
+int32 supplied_count(const Operation &operation, const Item &array, const Slot *arguments)
+{
+    if (array.count < 0) return 0;
+    const Item &counter = operation.parameters[array.count];
+    if (counter.shape == Shape::value) return arguments[array.count].as<int32>();
+    return counter.way == Way::in_out ? count_behind(arguments[array.count]) : 0;
+}
+
+bool lacks_required_array(const Operation &operation, const Slot *arguments)
+{
+    return std::ranges::any_of(operation.parameters, [&](const Item &item) {
+        return item.required && supplied_count(operation, item, arguments) > 0 &&
+               !argument_of(operation, item, arguments).as<void *>();
+    });
+}
+
 } // namespace
 
 thread_local bool outputs_arrived = false;
@@ -39,16 +56,11 @@ TessaryResult state_of(TessaryServerHandle *handle)
 
 bool has_bad_count(const Operation &operation, const Slot *arguments)
 {
-    return std::ranges::any_of(operation.parameters, [&](const Item &item) {
-        if (item.count < 0) return false;
-        const Item &counter = operation.parameters[item.count];
-        const Slot &given = arguments[item.count];
-        if (counter.shape == Shape::value) return given.as<int32>() < 0;
-        if (counter.way != Way::in_out) return false;
-        const int32 count = count_behind(given);
-        const void *const array = arguments[&item - operation.parameters.data()].as<void *>();
-        return count < 0 || (operation.room && (!given.as<void *>() || (count > 0 && !array)));
-    });
+    const auto is_bad = [&](const Item &item) {
+        const bool needs_room = operation.room && item.shape == Shape::array && item.way == Way::out;
+        return supplied_count(operation, item, arguments) < 0 || (needs_room && !arguments[item.count].as<void *>());
+    };
+    return std::ranges::any_of(operation.parameters, is_bad) || lacks_required_array(operation, arguments);
 }
 
 bool served_in_process(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
@@ -66,6 +78,9 @@ Slot run_in_process(const Operation &operation, const Slot *arguments)
 
 Slot run_body(const Operation &operation, const Slot *arguments)
 try {
+    // A remote call looks for itself, since bodies call it without this layer too.
+    if (operation.body != Operation::Body::remote && lacks_required_array(operation, arguments))
+        return Slot(int32{ZORPCORE_BAD_COUNT});
     return operation.blocking(arguments);
 } catch (const std::exception &fault) {
     tessary_trace1(__FILE__, __LINE__, "%s ends with an exception: %s\n", operation.name, fault.what());

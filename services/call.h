@@ -41,6 +41,11 @@ inline TessaryServerHandle *connection_of(const Operation &operation, const Slot
     return operation.carrier < 0 ? nullptr : handle_behind(operation.parameters[operation.carrier], arguments[operation.carrier]);
 }
 
+inline const Slot &argument_of(const Operation &operation, const Item &parameter, const Slot *arguments)
+{
+    return arguments[&parameter - operation.parameters.data()];
+}
+
 inline TessaryNBTicket *ticket_of(const Operation &operation, const Slot *arguments)
 {
     return arguments[operation.parameters.size() - 1].as<TessaryNBTicket *>();
@@ -49,7 +54,8 @@ inline TessaryNBTicket *ticket_of(const Operation &operation, const Slot *argume
 // TESSARY_RESULT_OK when calls can be made on the connection.
 TessaryResult state_of(TessaryServerHandle *handle);
 
-// Whether a count that the caller supplies for one of its arrays is negative, or missing where the call needs room.
+// Whether a count that the caller supplies for one of its arrays is negative, or missing where the call needs room, or counts
+// elements of a required array that isn't there.
 bool has_bad_count(const Operation &operation, const Slot *arguments);
 
 // A call on a connection to this very process needs no wire, unless a ticket wants it in the background.

@@ -2,6 +2,7 @@
 // few one-line entry points for each operation from its declaration; what the layers do stands once, in this folder.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <bit>
 #include <cstdio>
@@ -83,9 +84,13 @@ struct Item {
     int8 bound = -1;            // what bounds the traced part of a text, or of a list behind a plain pointer, likewise
     int32 size = 0;             // of the caller's text buffer, or of each one in an array of them
     bool record_values = false; // the array holds records, not pointers to them
+    bool required = false;      // must not be missing
+    bool whole = false;         // its text is never cut
     bool masked = false;        // never shown in the trace
     bool original = false;      // never copied: the body gets the caller's own record, a record's copy shares the field
 };
+
+inline bool is_output(const Item &item) { return item.way == Way::out || item.way == Way::out_new; }
 
 // Of one value of a kind, in bytes.
 constexpr int32 width(Kind kind)
@@ -139,8 +144,8 @@ struct Operation {
     bool once = false;         // not repeated once its request went out
     bool push = false;         // one way
     bool verdict = false;      // no answer is a failure, never a yes
-    bool room = false;         // refused without a count, and without an array that the count gives room
-    bool subscription = false; // refused without a ticket and without a callback
+    bool room = false;         // refused without the count of the caller's arrays; no answer is a failure
+    bool subscription = false; // runs until it is cancelled, and not on the server
     bool worker = false;       // never runs on the thread that waits for it
     int8 carrier = -1;         // the handle whose connection carries the call, as an index; -1: none
     int8 other_session = -1;   // a second session, which must be open too

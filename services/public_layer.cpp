@@ -1,5 +1,6 @@
 // The layers on both sides of a thread change: the one that the application calls, and the one that the core runs.
 #include "services/argument_block.h"
+#include "services/outputs.h"
 #include "services/trace.h"
 
 namespace zorp10 {
@@ -43,21 +44,20 @@ Checked check(const Operation &operation, const Slot *arguments)
     return {handle, state, false};
 }
 
-bool could_never_end(const Operation &operation, const Slot *arguments)
+bool lacks_callback_or_ticket(const Operation &operation, const Slot *arguments)
 {
-    if (!operation.subscription) return false;
-    for (std::size_t i = 0; i < operation.parameters.size(); ++i)
-        if (operation.parameters[i].kind == Kind::callback && !arguments[i].as<void *>()) return true;
-    return !ticket_of(operation, arguments);
+    return std::ranges::any_of(operation.parameters, [&](const Item &item) {
+        return item.required && (item.kind == Kind::callback || item.kind == Kind::ticket) &&
+               !argument_of(operation, item, arguments).as<void *>();
+    });
 }
 
 // Who reads an answer without looking at the result finds a no.
 void begin_with_no(const Operation &operation, const Slot *arguments)
 {
-    for (std::size_t i = 0; operation.verdict && i < operation.parameters.size(); ++i) {
-        const Item &item = operation.parameters[i];
-        if (item.kind != Kind::boolean_ || item.shape != Shape::pointer) continue;
-        if (auto *const answer = arguments[i].as<boolean *>()) *answer = 0;
+    for (const Item &item : operation.parameters) {
+        if (!item.required || item.kind != Kind::boolean_ || item.shape != Shape::pointer) continue;
+        if (auto *const answer = argument_of(operation, item, arguments).as<boolean *>()) *answer = 0;
     }
 }
 
@@ -67,12 +67,17 @@ TessaryResult copy_inputs(const Operation &operation, const Slot *arguments, Tes
 {
     if (!handle || operation.unchecked || !operation.rebuild_inputs) return TESSARY_RESULT_OK;
     tshx *const record = tessary_get_tshx(handle);
-    const bool is_wanted = record && read(record->copy_nb_inputs) == 1;
-    if (!is_wanted || has_bad_count(operation, arguments)) return TESSARY_RESULT_OK; // the body refuses a bad count
+    if (!record || read(record->copy_nb_inputs) != 1) return TESSARY_RESULT_OK;
     char *copied = nullptr;
     const int32 length = operation.encode(private_copy, &copied, arguments);
     copy.reset(copied);
     return length < 0 ? tessary_client_trpc_map_return_codes(length, handle, operation.name) : TESSARY_RESULT_OK;
+}
+
+zorpcore_work work_of(const Operation &operation)
+{
+    if (operation.subscription) return ZORPCORE_SUBSCRIPTION;
+    return operation.body == Operation::Body::remote ? ZORPCORE_REMOTE_CALL : ZORPCORE_CLIENT_BODY;
 }
 
 // Hands the call to the core, which runs the non-blocking layer. Without a caller's ticket the result is the call's own.
@@ -96,8 +101,7 @@ TessaryResult start(const Operation &operation, const Slot *arguments, TessarySe
     TessaryServerHandle *const earlier = ticket->server_handle;
     const bool sets_up = !given && BodyRun::innermost() && BodyRun::innermost()->sets_up;
     ticket->server_handle = sets_up ? nullptr : handle;
-    const int32 implementation = operation.body == Operation::Body::remote ? 0 : 1;
-    const int32 started = trpc_nb_spawn2(ticket, operation.nonblocking, block.get(), implementation, operation.name,
+    const int32 started = trpc_nb_spawn2(ticket, operation.nonblocking, block.get(), work_of(operation), operation.name,
                                          handle ? read(handle->uid) : -1);
     if (started != 0) {
         ticket->server_handle = earlier; // another call may still run on it
@@ -116,10 +120,10 @@ TessaryResult start(const Operation &operation, const Slot *arguments, TessarySe
     return result;
 }
 
-CallTrace::Outputs outputs_after(const Operation &operation, const Slot &result)
+CallTrace::Outputs outputs_after(const Operation &operation, const Slot &result, const OutputWatch &watch)
 {
     const bool succeeded = operation.returns != Operation::Returns::result || result.as<int32>() == TESSARY_RESULT_OK;
-    const bool there = operation.body != Operation::Body::remote || outputs_arrived;
+    const bool there = operation.body == Operation::Body::remote ? outputs_arrived : watch.all_were_set();
     return succeeded && there ? CallTrace::Outputs::set : CallTrace::Outputs::unset;
 }
 
@@ -142,7 +146,7 @@ Slot public_layer(const Operation &operation, const Slot *arguments)
     TessaryNBTicket *const ticket = ticket_of(operation, arguments);
 
     TessaryResult result = checked.state;
-    if (result == TESSARY_RESULT_OK && could_never_end(operation, arguments)) result = TESSARY_RESULT_BAD_PARAM;
+    if (result == TESSARY_RESULT_OK && lacks_callback_or_ticket(operation, arguments)) result = TESSARY_RESULT_BAD_PARAM;
     if (result == TESSARY_RESULT_OK) {
         if (checked.handle && served_in_process(operation, arguments, checked.handle))
             return run_in_process(operation, arguments);
@@ -167,8 +171,9 @@ Slot local_layer(const Operation &operation, const Slot *arguments)
     const Checked checked = check(operation, arguments);
     if (checked.refused) return Slot(checked.state);
     const bool runs = checked.state == TESSARY_RESULT_OK;
+    const OutputWatch watch(operation, arguments, trace.on());
     const Slot result = runs ? run_body(operation, arguments) : Slot(checked.state);
-    trace.exit(arguments, result, runs ? outputs_after(operation, result) : CallTrace::Outputs::unset);
+    trace.exit(arguments, result, runs ? outputs_after(operation, result, watch) : CallTrace::Outputs::unset);
     return result;
 }
 
@@ -188,8 +193,9 @@ TessaryResult nonblocking_layer(const Operation &operation, void *block)
     void *rebuilt = nullptr;
     Slot result(TESSARY_RESULT_GENERAL_FAILURE);
     outputs_arrived = false;
+    const OutputWatch watch(operation, arguments, trace.on() || call.call_id != 0);
     if (!call.copy || operation.rebuild_inputs(&rebuilt, call.copy.get(), arguments) >= 0) result = operation.retry(arguments);
-    finished = {call.call_id, outputs_after(operation, result)};
+    finished = {call.call_id, outputs_after(operation, result, watch)};
     trace.exit(arguments, result, finished.outputs);
     trpc_client_trpc_sscanf_free_allocs(&rebuilt);
     return operation.returns == Operation::Returns::nothing ? TESSARY_RESULT_OK : result.as<TessaryResult>();

@@ -51,7 +51,8 @@ void write_number(std::FILE *to, uint64 value) { std::fprintf(to, "%lu (0x%lx)\n
 
 void write_text(std::FILE *to, const Item &item, const char *text, int64 bound)
 {
-    const int length = text && item.bound >= 0 ? static_cast<int>(std::clamp<int64>(bound, 0, INT_MAX)) : -1;
+    int length = text && item.size > 0 ? item.size : -1; // a body may have left the caller's buffer as it was
+    if (text && item.bound >= 0) length = static_cast<int>(std::clamp<int64>(bound, 0, INT_MAX));
     if (item.masked)
         std::fputs("\"********\"\n", to);
     else

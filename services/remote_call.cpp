@@ -1,5 +1,6 @@
 // The body of every remote operation: exactly one call through the core.
 #include "services/call_terms.h"
+#include "services/outputs.h"
 #include "services/tag.h"
 #include "services/text_outputs.h"
 
@@ -50,6 +51,32 @@ void bind_new_sessions(const Operation &operation, const Slot *arguments, Tessar
     }
 }
 
+// Decodes the reply into the caller's outputs, and gives its result.
+int32 receive(const Operation &operation, const Slot *arguments, const Wire &wire, const char *reply)
+{
+    int32 result = TESSARY_RESULT_OK;
+    TextOutputs texts(operation, arguments);
+    if (operation.decode(wire, reply, &result, texts.decoded()) < 0) return TESSARY_RESULT_PROTOCOL_ERROR;
+    const bool succeeded = result == TESSARY_RESULT_OK;
+    if (!texts.fit() || (succeeded && has_incomplete_record(operation, arguments))) {
+        release_outputs(operation, texts.decoded());
+        return succeeded ? TESSARY_RESULT_PROTOCOL_ERROR : result;
+    }
+    texts.deliver();
+    outputs_arrived = true;
+    return result;
+}
+
+// Silence is no yes, and the room that the caller has doesn't say how many entries came.
+int32 result_of_silence(const Operation &operation, const Slot *arguments)
+{
+    const auto is_required_output = [](const Item &item) { return item.required && item.way != Way::in; };
+    if (operation.verdict || operation.room || std::ranges::any_of(operation.parameters, is_required_output))
+        return TESSARY_RESULT_PROTOCOL_ERROR;
+    TextOutputs(operation, arguments).deliver(); // empty texts
+    return TESSARY_RESULT_OK;
+}
+
 } // namespace
 
 Slot remote_call(const Operation &operation, const Slot *arguments)
@@ -72,15 +99,7 @@ Slot remote_call(const Operation &operation, const Slot *arguments)
     if (code < 0) return Slot(tessary_client_trpc_map_return_codes(code, handle, operation.name));
 
     bind_new_sessions(operation, arguments, handle);
-    // Silence is no yes, and the room that the caller has doesn't say how many entries came.
-    const bool needs_answer = operation.verdict || operation.room;
-    int32 result = needs_answer ? TESSARY_RESULT_PROTOCOL_ERROR : TESSARY_RESULT_OK;
-    if (reply) {
-        TextOutputs texts(operation, arguments);
-        outputs_arrived = operation.decode(wire, reply.get(), &result, texts.decoded()) >= 0;
-        if (outputs_arrived) texts.deliver();
-    }
-    return Slot(result);
+    return Slot(reply ? receive(operation, arguments, wire, reply.get()) : result_of_silence(operation, arguments));
 }
 
 } // namespace zorp10

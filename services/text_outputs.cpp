@@ -1,6 +1,6 @@
 #include "services/text_outputs.h"
 
-#include "services/records.h"
+#include "services/outputs.h"
 
 namespace zorp10 {
 namespace {
@@ -10,7 +10,7 @@ bool takes_text(const Item &item) { return item.shape == Shape::buffer || is_buf
 
 void copy_text(char *to, const char *text, int32 size)
 {
-    if (!to || size <= 0) return;
+    if (size <= 0) return;
     const std::size_t length = text ? std::min(std::strlen(text), static_cast<std::size_t>(size) - 1) : 0;
     if (length) std::memcpy(to, text, length);
     to[length] = '\0';
@@ -50,38 +50,42 @@ void TextOutputs::count_with(int8 counter)
     redirected_[counter] = Slot(&count_);
 }
 
-void TextOutputs::deliver()
+// Calls visit(parameter, the caller's buffer, the text that came for it or NULL).
+template <class Visitor>
+void TextOutputs::visit_texts(Visitor visit) const
 {
-    if (used_ == given_) return;
-    const int32 delivered = std::min(count_, capacity_);
-    for (std::size_t i = 0; i < operation_.parameters.size(); ++i) {
+    for (std::size_t i = 0; used_ != given_ && i < operation_.parameters.size(); ++i) {
         const Item &item = operation_.parameters[i];
+        if (!takes_text(item) || !given_[i].as<void *>()) continue;
         if (item.shape == Shape::buffer) {
-            copy_text(given_[i].as<char *>(), static_cast<char *>(texts_[i]), item.size);
-        } else if (is_buffer_array(item)) {
-            char **const from = static_cast<char **>(texts_[i]);
-            char **const to = given_[i].as<char **>();
-            for (int32 n = 0; from && to && n < delivered; ++n) copy_text(to[n], from[n], item.size);
-        } else if (counter_ >= 0 && item.count == counter_ && item.shape == Shape::new_array) {
-            drop_surplus(item, given_[i].as<void ***>(), delivered);
+            visit(item, given_[i].as<char *>(), static_cast<const char *>(texts_[i]));
+            continue;
         }
+        char **const from = static_cast<char **>(texts_[i]);
+        for (int32 n = 0; n < delivered(); ++n)
+            if (char *const to = given_[i].as<char **>()[n]) visit(item, to, from ? from[n] : nullptr);
     }
-    if (counter_ >= 0 && given_[counter_].as<int32 *>()) *given_[counter_].as<int32 *>() = delivered;
 }
 
-// Frees what the caller will not learn of, because its count ends before.
-void TextOutputs::drop_surplus(const Item &item, void ***array, int32 delivered) const
+bool TextOutputs::fit() const
 {
-    const bool holds_pointers = item.kind == Kind::text || (item.kind == Kind::record && !item.record_values);
-    if (!array || !*array || !holds_pointers) return;
-    for (int32 i = std::max(0, delivered); i < count_; ++i) {
-        void *&element = (*array)[i];
-        if (item.record)
-            release_record(*item.record, element);
-        else
-            tessary_core_free(element);
-        element = nullptr;
-    }
+    bool all_fit = true;
+    visit_texts([&](const Item &item, char *, const char *text) {
+        if (item.whole && text && std::strlen(text) >= static_cast<std::size_t>(item.size)) all_fit = false;
+    });
+    return all_fit;
+}
+
+void TextOutputs::deliver()
+{
+    visit_texts([](const Item &item, char *to, const char *text) { copy_text(to, text, item.size); });
+    if (counter_ < 0) return;
+    // The caller will not learn of what lies behind its count.
+    for (const Item &item : operation_.parameters)
+        if (item.count == counter_ && item.shape == Shape::new_array)
+            if (void **const array = argument_of(operation_, item, given_).as<void **>())
+                release_elements(item, *array, delivered(), count_);
+    if (auto *const count = given_[counter_].as<int32 *>()) *count = delivered();
 }
 
 } // namespace zorp10

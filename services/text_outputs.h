@@ -16,11 +16,14 @@ public:
     TextOutputs &operator=(const TextOutputs &) = delete;
 
     const Slot *decoded() const { return used_; } // where the reply goes
+    bool fit() const;                             // no text would be cut that must stay whole
     void deliver();                               // once it is there
 
 private:
     void count_with(int8 counter);
-    void drop_surplus(const Item &item, void ***array, int32 delivered) const;
+    int32 delivered() const { return std::clamp(count_, 0, capacity_); }
+    template <class Visitor>
+    void visit_texts(Visitor visit) const;
 
     const Operation &operation_;
     const Slot *given_;

@@ -24,8 +24,6 @@ const char *tags(Way way)
     }
 }
 
-bool is_output(const Item &item) { return item.way == Way::out || item.way == Way::out_new; }
-
 // A block of the trace. It is formatted in memory, so that the trace lock is held only while it is written.
 class Block {
 public:

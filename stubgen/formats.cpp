@@ -119,7 +119,7 @@ Format reply(const Operation &operation, bool own_storage)
         const bool in_place = variable.shape == Shape::array && variable.kind != Kind::text;
         std::string token = received_token(variable, own_storage);
         // Here an answer that isn't there is refused.
-        if (own_storage && operation.marks.contains("verdict") && variable.shape == Shape::pointer) token.erase(1, 1);
+        if (own_storage && variable.required && !is_array(variable)) token.erase(1, 1);
         add(format, token, variable, in_place ? storage(i) : read_as(i, "void *"), read_as(variable.count_index, "void *"));
     });
     return format;
@@ -145,10 +145,12 @@ Format request(const Operation &operation)
     visit_in_wire_order(operation, [&](int i, const Variable &variable, const Variable *count) {
         const bool is_value = variable.shape == Shape::value && variable.way == Way::in;
         const bool is_session = is_value && variable.kind == Kind::session_handle;
+        // Only a private copy meets a negative count. It keeps the count, and no element.
+        const std::string length = count && count->way == Way::in_out ? "count_behind(" + slot(variable.count_index) + ")"
+                                                                      : read_as(variable.count_index, "int32");
         add(format, sent_token(variable), variable,
             is_session ? session_number(i) : read_as(i, is_value ? value_of(variable.kind).type : "void *"),
-            count && count->way == Way::in_out ? "count_behind(" + slot(variable.count_index) + ")"
-                                               : read_as(variable.count_index, "int32"));
+            "std::max(0, " + length + ")");
     });
     if (runs_in_session(operation)) add(format, "%n", session_number(operation.carrier));
     return format;

@@ -29,6 +29,7 @@ public:
             variable.count_index = index_of(variable, variable.count);
             variable.bound_index = index_of(variable, variable.bound);
         }
+        for (const Variable &variable : sisters_) check_marks(variable);
     }
 
 private:
@@ -80,6 +81,24 @@ private:
         if (is_list) return Shape::value;
         if (level > 0) return level == 2 ? Shape::pointer_to_pointer : Shape::pointer;
         return variable.kind == Kind::text && variable.way != Way::in ? Shape::buffer : Shape::value;
+    }
+
+    // A mark that would be without effect is a promise that nobody keeps.
+    void check_marks(const Variable &variable) const
+    {
+        const bool is_callers_array = variable.shape == Shape::array;
+        const bool is_filled = variable.way == Way::out && (is_callers_array || variable.shape == Shape::buffer);
+        const bool takes_text = is_filled && variable.kind == Kind::text;
+        if (variable.credential && variable.kind != Kind::text) fail(variable, "only a text can be enciphered");
+        if (takes_text && variable.size.empty()) fail(variable, "a text buffer needs ZORP_SIZE");
+        if (variable.whole && !takes_text) fail(variable, "only a caller's text buffer can be ZORP_WHOLE");
+        if (is_filled && is_callers_array && sisters_[variable.count_index].way != Way::in_out)
+            fail(variable, "the count of an array that is filled must go both ways");
+
+        // The ticket goes both ways.
+        const bool is_output = variable.way != Way::in && variable.kind != Kind::server_handle;
+        const bool can_be_required = is_array(variable) ? is_callers_array : is_output || variable.function;
+        if (variable.required && !can_be_required) fail(variable, "ZORP_REQUIRED means nothing here");
     }
 
     int index_of(const Variable &variable, const std::string &sister) const

@@ -61,6 +61,8 @@ struct Variable {
     bool masked = false;
     bool original = false;
     bool carrier = false;
+    bool required = false;
+    bool whole = false;
 
     // Known once all headers are read.
     Kind kind = Kind::opaque;

@@ -60,6 +60,8 @@ std::string items(const std::string &array, const std::vector<Variable> &variabl
         text += when(variable.bound_index >= 0, ", .bound = " + std::to_string(variable.bound_index));
         text += when(!variable.size.empty(), ", .size = " + variable.size);
         text += when(variable.record_values, ", .record_values = true");
+        text += when(variable.required, ", .required = true");
+        text += when(variable.whole, ", .whole = true");
         text += when(variable.masked, ", .masked = true");
         text += when(variable.original, ", .original = true");
         text += "},\n";

@@ -56,6 +56,7 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     TessaryServerHandle *handle = nullptr;
     TessaryResult (*layer)(void *block) = nullptr;
     void *block = nullptr;
+    int32 work = ZORPCORE_NO_WORK;
     bool lent = false; // the caller waits at once and runs the work itself, unless somebody else asks for the ticket first
 
     std::atomic<bool> cancelled = false;
@@ -379,7 +380,7 @@ bool TicketWatch::ended() const { return ticket_ && ticket_->ended; }
 
 using namespace zorpcore;
 
-int32 trpc_nb_spawn2(TessaryNBTicket *record, TessaryResult (*layer)(void *block), void *block, int32, const char *, int32)
+int32 trpc_nb_spawn2(TessaryNBTicket *record, TessaryResult (*layer)(void *block), void *block, int32 work, const char *, int32)
 {
     if (!record || !layer) return TESSARY_RESULT_BAD_PARAM;
     const TessaryNBTicket before = *record;
@@ -395,12 +396,19 @@ int32 trpc_nb_spawn2(TessaryNBTicket *record, TessaryResult (*layer)(void *block
     ticket->handle = before.server_handle;
     ticket->layer = layer;
     ticket->block = block;
+    ticket->work = work;
     ticket->lent = before.ID == 0;
     record->ID = tickets.add(ticket);
     if (ticket->lent || workers.take(ticket)) return done;
     tickets.remove(ticket->id);
     *record = before;
     return TESSARY_RESULT_GENERAL_FAILURE;
+}
+
+int32 nb_running_work(const TessaryNBTicket *record)
+{
+    const auto ticket = find(record);
+    return ticket && !ticket->returned ? ticket->work : ZORPCORE_NO_WORK;
 }
 
 int32 nb_wait_check_progress_and_destroy(TessaryNBTicket *record, float32 *percent, int32 *count, TessaryResult *result)

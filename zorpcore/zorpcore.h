@@ -57,9 +57,9 @@ int32 tessary_core_set_dumpfile_exit_flag(int32 call_id, int32 same_call_id);
 typedef struct osa_mutex osa_mutex;
 osa_mutex *osa_mutex_create(int32 kind);
 int32 osa_mutex_take(osa_mutex *mutex);
-int32 osa_mutex_trytake(osa_mutex *mutex);                                        /* 0: taken */
+int32 osa_mutex_trytake(osa_mutex *mutex);                                       /* 0: taken */
 int32 osa_mutex_take_timed(osa_mutex *mutex, int32 seconds, int32 microseconds); /* 0: taken */
-int32 osa_mutex_give(osa_mutex *mutex);                                           /* giving a free one changes nothing */
+int32 osa_mutex_give(osa_mutex *mutex);                                          /* giving a free one changes nothing */
 void osa_mutex_destroy(osa_mutex *mutex);
 
 /* --- Threads. */
@@ -90,8 +90,10 @@ void rbt_freenode(rbt_node *node);                                      /* one n
  * the caller keeps it. A ticket whose ID is 0 belongs to a caller that waits for it at once, with
  * nb_wait_check_progress_and_destroy: that thread then runs the layer itself, which saves two thread changes a call.
  * Every other ticket gets a worker. A ticket still in use is refused with -61. */
-int32 trpc_nb_spawn2(TessaryNBTicket *ticket, TessaryResult (*layer)(void *block), void *block, int32 implementation,
-                     const char *name, int32 uid);
+int32 trpc_nb_spawn2(TessaryNBTicket *ticket, TessaryResult (*layer)(void *block), void *block, int32 work, const char *name,
+                     int32 uid);
+enum zorpcore_work { ZORPCORE_NO_WORK = -1, ZORPCORE_REMOTE_CALL, ZORPCORE_CLIENT_BODY, ZORPCORE_SUBSCRIPTION };
+int32 nb_running_work(const TessaryNBTicket *ticket); /* as it was started; ZORPCORE_NO_WORK once the layer has returned */
 int32 nb_wait_check_progress_and_destroy(TessaryNBTicket *ticket, float32 *percent, int32 *count, TessaryResult *result);
 /* Both wait for the call's end and its callbacks. In the call's own work they fail, and in a callback they wait for nothing. */
 int32 nb_wait(TessaryNBTicket *ticket);
@@ -118,8 +120,8 @@ int32 nb_wait_on_nbt_or_cancel_or_timeout(TessaryNBTicket *awaited, TessaryNBTic
  * its last run, the first from the call's start, and once more after the end. A new callback takes the old one's place. */
 int32 nb_register_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state);
 int32 nb_register_aux_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state);
-int32 nb_register_progress_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state,
-                                    int32 count_step, float32 percent_step);
+int32 nb_register_progress_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state, int32 count_step,
+                                    float32 percent_step);
 /* How many tickets run calls on the handle, less the caller's own; never below 0. */
 int32 nb_server_handle_in_use(TessaryServerHandle *handle, int32 own_tickets);
 
@@ -143,13 +145,13 @@ void trpc_client_trpc_sscanf_free_allocs(void **allocations);
 
 /* --- Remote calls. */
 enum {
-    ZORPCORE_NO_CONNECTION = -16,  /* the request never went out */
+    ZORPCORE_NO_CONNECTION = -16,   /* the request never went out */
     ZORPCORE_CONNECTION_LOST = -17, /* it may have reached the server */
-    ZORPCORE_ONE_WAY = -60,        /* sent, and no reply is to come */
+    ZORPCORE_ONE_WAY = -60,         /* sent, and no reply is to come */
     ZORPCORE_BAD_COUNT = -88,
-    ZORPCORE_NO_REPLY = -90,       /* none in time */
-    ZORPCORE_UNKNOWN_CALL = -100,  /* the server doesn't have it */
-    ZORPCORE_MALFORMED = -101,     /* it can't be read, or can't be sent */
+    ZORPCORE_NO_REPLY = -90,      /* none in time */
+    ZORPCORE_UNKNOWN_CALL = -100, /* the server doesn't have it */
+    ZORPCORE_MALFORMED = -101,    /* it can't be read, or can't be sent */
     ZORPCORE_CANCELLED = -1027
 };
 /* 0 or more: done, with the reply, if there is one, in a new block. A call without a fingerprint is one of the core's
@@ -169,7 +171,7 @@ trpc_lpc_function trpc_lpc_lookup(const char *name);
 void trpc_lpc_register(const char *name, trpc_lpc_function function); /* NULL takes it out again */
 /* What the served function "trpc_server_lpc_test", a char *(void), answers. */
 #define TRPC_SERVER_LPC_ANSWER "yes, this is the server in the same process"
-int32 init_he_is_me(TessaryServerHandle *handle);                     /* non-zero: the server runs on this host */
+int32 init_he_is_me(TessaryServerHandle *handle); /* non-zero: the server runs on this host */
 void tessary_core_heap_enable_lpc(void);
 
 /* --- Connections. */

@@ -113,23 +113,23 @@ ZORP_REMOTE TessaryResult ACCT_deleteLastJobs(TessarySessionHandle *handle, int3
 ZORP_REMOTE TessaryResult ACCT_clearJobLog(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* Events, until the ticket is cancelled. */
-ZORP_CLIENT TessaryResult ACCT_getEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ACCT_getEvents(
     TessarySessionHandle *handle,
     void (*callback)(TessaryAccountingEvent *),
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult ACCT_getEventsEx(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ACCT_getEventsEx(
     TessarySessionHandle *handle,
     void (*callback)(TessaryAccountingEvent *, void *),
     void * local_state,
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult ACCT_getEventsWithSelectedAttributes(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ACCT_getEventsWithSelectedAttributes(
     TessarySessionHandle *handle,
     void (*callback)(TessaryExtendedAccountingEvent *, void *),
     void * local_state,
     TessaryAttributes *attrs,
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
 /* Keeps an event beyond its callback, until the release below. The copy owns a copy of the server handle, good for
  * calls as long as the connection lasts. After a disconnect, pass a NULL server handle. */

@@ -273,7 +273,7 @@ ZORP_CLIENT TessaryResult ATTR_resetFactoryDefaults(
     ZORP_TICKET);
 
 /* Constraints. When a setting conflicts, the server names the other one and offers solutions. */
-ZORP_REMOTE TessaryResult ATTR_checkConstraint(
+ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraint(
     TessarySessionHandle *handle,
     int32 device_index,
     const char *key,
@@ -285,7 +285,7 @@ ZORP_REMOTE TessaryResult ATTR_checkConstraint(
     ZORP_TICKET);
 
 /* Checks key and value against the settings in attrs. */
-ZORP_REMOTE TessaryResult ATTR_checkConstraintsEx(
+ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraintsEx(
     TessarySessionHandle *handle,
     TessaryAttributes *attrs,
     const char *key,
@@ -297,7 +297,7 @@ ZORP_REMOTE TessaryResult ATTR_checkConstraintsEx(
     ZORP_TICKET);
 
 /* The solutions lie side by side in one block: release what each of them holds, then the block with tessary_free. */
-ZORP_REMOTE TessaryResult ATTR_checkConstraints(
+ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraints(
     TessarySessionHandle *handle,
     int32 device_index,
     TessaryAttributes *attr,
@@ -306,7 +306,7 @@ ZORP_REMOTE TessaryResult ATTR_checkConstraints(
     ZORP_OUT int32 *num_solutions,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult ATTR_checkConstraints2(
+ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraints2(
     TessarySessionHandle *handle,
     TessaryAttributes *attr,
     ZORP_NEW TessaryAttributes **conflict,
@@ -487,18 +487,18 @@ ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs2(
     ZORP_TICKET);
 
 /* Events, until the ticket is cancelled. A record is only lent to the callback; duplicate it to keep it. */
-ZORP_CLIENT TessaryResult ATTR_getEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ATTR_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryAttrEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult ATTR_getEventsEx(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ATTR_getEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryAttrEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult ATTR_getScopeEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ATTR_getScopeEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryScopeEvent *, void *),
     void * local_state,

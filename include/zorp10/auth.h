@@ -92,9 +92,9 @@ ZORP_CLIENT TessaryResult AUTH_analyzePasswordEx(
 
 ZORP_REMOTE ZORP_VERDICT ZORP_ROOM TessaryResult AUTH_needPassword(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
-    ZORP_OUT ZORP_ARRAY(boolean, needs_password, num_users),
-    ZORP_INOUT int32 *num_users,
+    ZORP_REQUIRED ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
+    ZORP_OUT ZORP_REQUIRED ZORP_ARRAY(boolean, needs_password, num_users),
+    ZORP_INOUT ZORP_REQUIRED int32 *num_users,
     ZORP_TICKET);
 
 /* Users and classes. The caller provides the texts: 256 bytes for each name and short description, 1024 for a long one.
@@ -103,7 +103,7 @@ ZORP_CLIENT TessaryResult AUTH_getNumUsers(TessarySessionHandle *handle, ZORP_OU
 
 ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getUserList(
     TessarySessionHandle *handle,
-    ZORP_OUT ZORP_SIZE(256) ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
+    ZORP_OUT ZORP_SIZE(256) ZORP_REQUIRED ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
     ZORP_INOUT int32 *num_users,
     ZORP_TICKET);
 
@@ -111,7 +111,7 @@ ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getUserListByClass(
     TessarySessionHandle *handle,
     int32 device_index,
     const char *classname,
-    ZORP_OUT ZORP_SIZE(256) ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
+    ZORP_OUT ZORP_SIZE(256) ZORP_REQUIRED ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
     ZORP_INOUT int32 *num_users,
     ZORP_TICKET);
 
@@ -130,9 +130,9 @@ ZORP_REMOTE TessaryResult AUTH_getClassInfo(
 
 ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getClassInfoAll(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_OUT ZORP_SIZE(256) ZORP_ARRAY(char *, classes, num_classes),
-    ZORP_OUT ZORP_SIZE(256) ZORP_ARRAY(char *, short_descriptions, num_classes),
-    ZORP_OUT ZORP_SIZE(1024) ZORP_ARRAY(char *, long_descriptions, num_classes),
+    ZORP_OUT ZORP_SIZE(256) ZORP_REQUIRED ZORP_ARRAY(char *, classes, num_classes),
+    ZORP_OUT ZORP_SIZE(256) ZORP_REQUIRED ZORP_ARRAY(char *, short_descriptions, num_classes),
+    ZORP_OUT ZORP_SIZE(1024) ZORP_REQUIRED ZORP_ARRAY(char *, long_descriptions, num_classes),
     ZORP_INOUT int32 *num_classes,
     ZORP_TICKET);
 
@@ -159,7 +159,7 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByName(
     int32 device_index,
     const char *classname,
     ZORP_CREDENTIAL const char *username,
-    ZORP_OUT boolean *allowed,
+    ZORP_OUT ZORP_REQUIRED boolean *allowed,
     ZORP_TICKET);
 
 ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByIndex(
@@ -167,7 +167,7 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByIndex(
     int32 device_index,
     int32 class_index,
     ZORP_CREDENTIAL const char *username,
-    ZORP_OUT boolean *allowed,
+    ZORP_OUT ZORP_REQUIRED boolean *allowed,
     ZORP_TICKET);
 
 /* *num_classes is the room in allowed, then the number of entries that came. */
@@ -175,8 +175,8 @@ ZORP_REMOTE ZORP_VERDICT ZORP_ROOM TessaryResult AUTH_checkAccessAll(
     TessarySessionHandle *handle,
     int32 device_index,
     ZORP_CREDENTIAL const char *username,
-    ZORP_OUT ZORP_ARRAY(boolean, allowed, num_classes),
-    ZORP_INOUT int32 *num_classes,
+    ZORP_OUT ZORP_REQUIRED ZORP_ARRAY(boolean, allowed, num_classes),
+    ZORP_INOUT ZORP_REQUIRED int32 *num_classes,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult AUTH_setAccessByName(
@@ -424,12 +424,12 @@ ZORP_CLIENT TessaryResult AUTH_getAuthIDAndType(
     ZORP_TICKET);
 
 /* Events, until the ticket is cancelled. */
-ZORP_CLIENT TessaryResult AUTH_getEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult AUTH_getEvents(
     TessarySessionHandle *handle,
     void (*callback)(TessaryAuthEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult AUTH_getEventsEx(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult AUTH_getEventsEx(
     TessarySessionHandle *handle,
     void (*callback)(TessaryAuthEvent *, void *),
     void * local_state,

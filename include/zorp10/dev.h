@@ -311,23 +311,23 @@ ZORP_CLIENT TessaryResult DEV_getDeviceEventDescription(
     ZORP_TICKET);
 
 /* Events, until the ticket is cancelled. */
-ZORP_CLIENT TessaryResult DEV_getEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryDeviceEvent *),
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_getEventsEx(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryDeviceEvent *, void *),
     void * local_state,
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_getEvents2(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEvents2(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryDeviceEvent *, void *),
     void * local_state,
     int32 want_ansi_translation,
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
 /* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
  * outlive its use. After a disconnect, pass a NULL server handle. */

@@ -142,7 +142,7 @@ ZORP_REMOTE TessaryResult DL_signalSpoolReady(
 /* The job and its results. */
 
 /* job_id needs 64 bytes. */
-ZORP_REMOTE TessaryResult DL_getJobID(TessarySessionHandle *handle, ZORP_OUT ZORP_SIZE(64) char *job_id, ZORP_TICKET);
+ZORP_REMOTE TessaryResult DL_getJobID(TessarySessionHandle *handle, ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE char *job_id, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult DL_checkJobNumber(
     ZORP_INOUT TessaryServerHandle *server_handle,
@@ -152,7 +152,7 @@ ZORP_REMOTE TessaryResult DL_checkJobNumber(
 /* *length is the room in buf, then the number of bytes read. */
 ZORP_REMOTE ZORP_ROOM TessaryResult DL_readResult(
     TessarySessionHandle *handle,
-    ZORP_OUT ZORP_ARRAY(char, buf, length),
+    ZORP_OUT ZORP_REQUIRED ZORP_ARRAY(char, buf, length),
     ZORP_INOUT int32 *length,
     int32 timeout,
     ZORP_TICKET);
@@ -160,18 +160,18 @@ ZORP_REMOTE ZORP_ROOM TessaryResult DL_readResult(
 /* *eoj tells whether the job has ended. */
 ZORP_REMOTE ZORP_ROOM TessaryResult DL_readResultBuffer(
     TessarySessionHandle *handle,
-    ZORP_OUT ZORP_ARRAY(char, buf, length),
+    ZORP_OUT ZORP_REQUIRED ZORP_ARRAY(char, buf, length),
     ZORP_INOUT int32 *length,
     ZORP_OUT int32 *eoj,
     ZORP_TICKET);
 
 /* Until the ticket is cancelled. */
-ZORP_CLIENT TessaryResult DL_readBackchannelEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DL_readBackchannelEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *job_id,
-    void (MSWSTDCALL *callback)(TessaryBackchannelEvent *, void *),
+    ZORP_REQUIRED void (MSWSTDCALL *callback)(TessaryBackchannelEvent *, void *),
     void * local_state,
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
 /* The interface's version, the library's and the server's. */
 ZORP_VERSION(1, 20) void DL_client_api_version(

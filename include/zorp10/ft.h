@@ -24,12 +24,12 @@ typedef enum TessaryFileAttributeMask ZORP_INT32_ENUM {
 } TessaryFileAttributeMask;
 ZORP_LOOKUPS(TessaryFileAttributeMask);
 
-/* A directory's listing. Entry i of each array belongs to the same file. */
+/* A directory's listing. Entry i of each array belongs to the same file. A listing with entries has all four. */
 struct TessaryDirList {
-    ZORP_ARRAY(char *, elements, num_elements);  /* names, without the directory's path */
-    ZORP_ARRAY(int32, attributes, num_elements); /* bits of TessaryFileAttributeMask */
-    ZORP_ARRAY(int64, mtime, num_elements);
-    ZORP_ARRAY(int64, fsize, num_elements);
+    ZORP_REQUIRED ZORP_ARRAY(char *, elements, num_elements);  /* names, without the directory's path */
+    ZORP_REQUIRED ZORP_ARRAY(int32, attributes, num_elements); /* bits of TessaryFileAttributeMask */
+    ZORP_REQUIRED ZORP_ARRAY(int64, mtime, num_elements);
+    ZORP_REQUIRED ZORP_ARRAY(int64, fsize, num_elements);
     int32 num_elements;
 };
 
@@ -123,7 +123,7 @@ ZORP_CLIENT TessaryResult FT_read(
 ZORP_REMOTE ZORP_ROOM TessaryResult FT_read64(
     TessarySessionHandle *handle,
     const char *remoteFileName,
-    ZORP_OUT ZORP_ARRAY(char, buf, length),
+    ZORP_OUT ZORP_REQUIRED ZORP_ARRAY(char, buf, length),
     int64 offset,
     ZORP_INOUT int32 *length,
     ZORP_TICKET);
@@ -214,9 +214,9 @@ ZORP_RELEASE TessaryResult FT_freeDirList(
 /* Drive events, until the ticket is cancelled. A record is only lent to the callback; duplicate it to keep it. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult FT_getDriveEvents(
     TessarySessionHandle *handle,
-    void (MSWSTDCALL *callback)(TessaryFTDriveEvent *, void *),
+    ZORP_REQUIRED void (MSWSTDCALL *callback)(TessaryFTDriveEvent *, void *),
     void * local_state,
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
 /* Keeps an event beyond its callback, until FT_freeDriveEvent. Set *dest to NULL first: it is NULL afterwards if no
  * copy was made. */

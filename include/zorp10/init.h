@@ -201,7 +201,7 @@ ZORP_CLIENT TessaryResult INIT_encrypt(TessaryServerHandle *handle, ZORP_TICKET)
 
 ZORP_CLIENT TessaryResult INIT_unencrypt(TessaryServerHandle *handle, ZORP_TICKET);
 
-/* The server serves this connection on a thread of its own. Its calls can't be cancelled then. */
+/* The server serves this connection on a thread of its own. Its calls can't be cancelled then; subscriptions can. */
 ZORP_CLIENT TessaryResult INIT_useDedicatedThread(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Switches calls within this process on or off, for applications that run inside the server. */

@@ -208,29 +208,29 @@ ZORP_REMOTE TessaryResult JOBM_closeSession(TessarySessionHandle *session, ZORP_
  * *num_jobs is then the number of jobs that came. Release each list of attributes, then the array. */
 ZORP_REMOTE TessaryResult JOBM_getNumJobs(TessarySessionHandle *session, ZORP_OUT int32 *num_jobs, ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_getJobList(
+ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobList(
     TessarySessionHandle *session,
     int32 skip,
     int32 max,
-    ZORP_OUT ZORP_SIZE(64) ZORP_ARRAY(char *, job_list, num_jobs),
+    ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE ZORP_REQUIRED ZORP_ARRAY(char *, job_list, num_jobs),
     ZORP_INOUT int32 *num_jobs,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_getJobListWithAttributes(
+ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobListWithAttributes(
     TessarySessionHandle *session,
     int32 skip,
     int32 max,
-    ZORP_OUT ZORP_SIZE(64) ZORP_ARRAY(char *, job_list, num_jobs),
+    ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE ZORP_REQUIRED ZORP_ARRAY(char *, job_list, num_jobs),
     ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_jobs),
     ZORP_INOUT int32 *num_jobs,
     ZORP_TICKET);
 
 /* Each key in selected_attributes asks for that attribute; with a value it also passes over all other jobs. */
-ZORP_REMOTE TessaryResult JOBM_getJobListWithSelectedAttributes(
+ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobListWithSelectedAttributes(
     TessarySessionHandle *session,
     int32 skip,
     int32 max,
-    ZORP_OUT ZORP_SIZE(64) ZORP_ARRAY(char *, job_list, num_jobs),
+    ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE ZORP_REQUIRED ZORP_ARRAY(char *, job_list, num_jobs),
     TessaryAttributes *selected_attributes,
     ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_jobs),
     ZORP_INOUT int32 *num_jobs,
@@ -286,13 +286,13 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
 
 /* Job events, until the ticket is cancelled. With initialize the present jobs come first. A record is only lent to the
  * callback; duplicate it to keep it. */
-ZORP_CLIENT TessaryResult JOBM_getEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEvents(
     TessarySessionHandle *session,
     boolean initialize,
     void (MSWSTDCALL *callback)(TessaryJobEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_getEventsEx(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEventsEx(
     TessarySessionHandle *session,
     boolean initialize,
     void (MSWSTDCALL *callback)(TessaryJobEvent *, void *),
@@ -300,7 +300,7 @@ ZORP_CLIENT TessaryResult JOBM_getEventsEx(
     ZORP_TICKET);
 
 /* selected_attributes names what is of interest; NULL is all. It must stay in place until the end. */
-ZORP_CLIENT TessaryResult JOBM_getFilteredEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents(
     TessarySessionHandle *session,
     boolean initialize,
     boolean coalesce_changes,
@@ -309,7 +309,7 @@ ZORP_CLIENT TessaryResult JOBM_getFilteredEvents(
     void * local_state,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_getFilteredEvents2(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents2(
     TessarySessionHandle *session,
     boolean initialize,
     boolean coalesce_changes,
@@ -463,7 +463,7 @@ ZORP_CLIENT TessaryResult JOBM_recallAndRerip(
 ZORP_REMOTE TessaryResult JOBM_duplicateJob(
     TessarySessionHandle *session,
     const char *job_id,
-    ZORP_OUT ZORP_SIZE(64) char *new_job_id,
+    ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE char *new_job_id,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_cancelAllRipping(TessarySessionHandle *session, ZORP_TICKET);
@@ -586,7 +586,7 @@ ZORP_REMOTE TessaryResult JOBM_readJobLockFlags(
     ZORP_TICKET);
 
 /* Until the ticket is cancelled. */
-ZORP_CLIENT TessaryResult JOBM_getGlobalLockEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getGlobalLockEvents(
     TessarySessionHandle *session,
     void (*callback)(TessaryLockFlagEvent *, void *),
     void * local_state,
@@ -612,7 +612,7 @@ ZORP_REMOTE TessaryResult JOBM_releaseSystemLock(
     ZORP_TICKET);
 
 /* Until the ticket is cancelled. */
-ZORP_CLIENT TessaryResult JOBM_getSystemLockEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getSystemLockEvents(
     TessarySessionHandle *session,
     void (*callback)(TessarySystemLockEvent *, void *),
     void * local_state,
@@ -919,11 +919,11 @@ ZORP_CLIENT TessaryResult JOBM_retrievePagePreviews(
     ZORP_TICKET);
 
 /* Images as the server makes them, until the ticket is cancelled. */
-ZORP_CLIENT TessaryResult JOBM_getPreviewEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getPreviewEvents(
     TessarySessionHandle *session,
-    void (*callback)(TessaryPreviewEvent *, void *),
+    ZORP_REQUIRED void (*callback)(TessaryPreviewEvent *, void *),
     void * local_state,
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
 /* Keeps an event with its image_size bytes of image beyond its callback, until the release below. The copy shares
  * the event's server handle, which must outlive its use. Without memory *dest is NULL. */
@@ -939,11 +939,11 @@ ZORP_REMOTE TessaryResult JOBM_duplicateInvisible(
     ZORP_OUT ZORP_SIZE(64) char *invisible_job_id,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_getInvisibleRipEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getInvisibleRipEvents(
     TessarySessionHandle *session,
-    void (*callback)(TessaryInvisibleRipEvent *, void *),
+    ZORP_REQUIRED void (*callback)(TessaryInvisibleRipEvent *, void *),
     void * local_state,
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult JOBM_checkRipDuplication(
     ZORP_INOUT TessaryServerHandle *server_handle,

@@ -161,16 +161,16 @@ ZORP_LOCAL TessaryResult LP_getActionAttributes(
 ZORP_LOCAL TessaryResult LP_getActionName(TessaryInitialAction action, ZORP_NEW char **action_name);
 
 /* Events, until the ticket is cancelled. */
-ZORP_CLIENT TessaryResult LP_getEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult LP_getEvents(
     TessarySessionHandle *handle,
     void (*callback)(TessaryLpEvent *),
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult LP_getEventsEx(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult LP_getEventsEx(
     TessarySessionHandle *handle,
     void (*callback)(TessaryLpEvent *, void *),
     void * local_state,
-    ZORP_TICKET);
+    ZORP_REQUIRED ZORP_TICKET);
 
 /* Releases a copy that the application has made on the library heap, with its name and list but not its server
  * handle. After a disconnect, pass a NULL server handle. */

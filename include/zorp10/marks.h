@@ -36,9 +36,9 @@
 #define ZORP_UNCHECKED            /* takes a server handle in any state */
 #define ZORP_ONCE                 /* must not be repeated once its request went out */
 #define ZORP_PUSH                 /* sent one way: no reply is waited for */
-#define ZORP_VERDICT              /* asks whether something is allowed or valid: no answer is a failure, never a yes */
-#define ZORP_ROOM                 /* refused without the caller's arrays and their count; no answer is a failure */
-#define ZORP_SUBSCRIPTION         /* refused without a ticket, which alone could end it, and without a callback */
+#define ZORP_VERDICT              /* asks whether something is allowed or valid: no reply is -10, never a yes */
+#define ZORP_ROOM                 /* its count tells the room in the caller's arrays: -88 without it, and no reply is -10 */
+#define ZORP_SUBSCRIPTION         /* runs until its ticket is cancelled, and no call of it runs on the server */
 #define ZORP_WORKER               /* always gets a worker thread, even when its caller waits */
 
 /* Which way a parameter goes. */
@@ -57,6 +57,18 @@
 #define ZORP_MASKED               /* never shown in the trace */
 #define ZORP_ORIGINAL             /* the caller's own: the body gets no private copy of it, and a copied record shares it */
 #define ZORP_CARRIER              /* with two sessions: the one whose connection carries the call */
+
+/* A caller's text buffer, or an array of them, whose text is never cut, since it would name something else then. One that
+ * doesn't fit gives -10: all buffers and their count are as on entry, and what the library allocates is NULL. */
+#define ZORP_WHOLE
+
+/* What must not be missing; without this mark it may be.
+ *   a callback, or the ticket        the call is refused with -1
+ *   an input or caller's array       -88 when it is NULL although its count is positive; nothing is sent
+ *   any other output, or IN,OUT      a reply with result 0 that lacks it is -10; a boolean is 0 until the server says otherwise
+ *   an array in a record             a reply with result 0 whose record counts entries but lacks it is -10, and the output NULL;
+ *                                    this holds for a record that is an output by itself, not for one inside another */
+#define ZORP_REQUIRED
 
 /* The trailing ticket of every operation that can run in the background. */
 #define ZORP_TICKET TessaryNBTicket *nbticket

@@ -29,7 +29,8 @@ ZORP_LOCAL TessaryResult NB_waitForProgress(
     float32 percent_increment,
     int32 count_increment);
 
-/* The call ends with TESSARY_RESULT_CANCELED as soon as it notices. */
+/* The call ends with TESSARY_RESULT_CANCELED as soon as it notices. On a connection with a dedicated thread only a
+ * subscription can be cancelled: for any other running call the answer is TESSARY_RESULT_BUSY. */
 ZORP_LOCAL TessaryResult NB_cancel(TessaryNBTicket *ticket);
 
 /* Waits for the call to end. */

@@ -310,12 +310,12 @@ ZORP_REMOTE TessaryResult SERVER_getConfigPageFilename(
     ZORP_TICKET);
 
 /* Events, until the ticket is cancelled. A record is only lent to the callback; duplicate it to keep it. */
-ZORP_CLIENT TessaryResult SERVER_getEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_getEventsEx(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerEvent *, void *),
     void * local_state,
@@ -357,12 +357,12 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfo *info);
 
-ZORP_CLIENT TessaryResult SERVER_getStatusEvents(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerStatusInfoEvent *),
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_getStatusEventsEx(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerStatusInfoEvent *, void *),
     void * local_state,
@@ -381,7 +381,7 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
     TessaryServerStatusInfoEvent *info);
 
 /* How much of the storage the jobs take, whenever that changes, until the ticket is cancelled. */
-ZORP_CLIENT TessaryResult SERVER_getStorageInfoEventsEx(
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStorageInfoEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryStorageInfoEvent *, void *),
     void * local_state,

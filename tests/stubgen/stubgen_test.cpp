@@ -61,6 +61,14 @@ TEST_F(Stubgen, StopsAtWhatItDoesNotUnderstand)
          "2: 'PROBE_free' needs a record, or an array of them with its count"},
         {note + "ZORP_RELEASE TessaryResult PROBE_free(" + handle + "Note *note, ZORP_TICKET);",
          "2: 'note' is released on a ticket, and so needs ZORP_ORIGINAL"},
+        {"ZORP_LOCAL void PROBE_set(ZORP_CREDENTIAL ZORP_ARRAY(char, key, size), int32 size);",
+         "2: 'key': only a text can be enciphered"},
+        {"ZORP_LOCAL void PROBE_get(ZORP_OUT char *name);", "2: 'name': a text buffer needs ZORP_SIZE"},
+        {"ZORP_LOCAL void PROBE_get(ZORP_OUT ZORP_ARRAY(int32, all, room), int32 room);",
+         "2: 'all': the count of an array that is filled must go both ways"},
+        {"ZORP_LOCAL void PROBE_get(ZORP_NEW ZORP_WHOLE char **name);",
+         "2: 'name': only a caller's text buffer can be ZORP_WHOLE"},
+        {"ZORP_LOCAL void PROBE_set(ZORP_REQUIRED char *name);", "2: 'name': ZORP_REQUIRED means nothing here"},
         {"typedef enum Mode ZORP_INT32_ENUM { ON, OFF } Mode;", "2: expected '=', found ','"},
     };
     for (const auto &[declarations, said] : cases) EXPECT_EQ(run(declarations), "probe.h:" + said + "\n") << declarations;
