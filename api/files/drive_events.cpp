@@ -5,7 +5,6 @@
 #include "api/shared/payload.h"
 #include "api/shared/subscription.h"
 #include "layers.h"
-#include "services/records.h"
 
 using namespace zorp10;
 
