@@ -17,7 +17,7 @@ static void become_print_server(void)
     char path[4096] = "";
     if (readlink("/proc/self/exe", path, sizeof path - sizeof "zorp10-printserver") < 0) die("/proc/self/exe");
     strcpy(strrchr(path, '/') + 1, "zorp10-printserver");
-    execl(path, path, (char *)NULL);
+    execl(path, path, "--until-input-ends", (char *)NULL);
     die(path);
 }
 

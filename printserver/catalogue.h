@@ -3,8 +3,16 @@
 
 #include <cstdint>
 #include <span>
+#include <string_view>
 
 namespace printserver {
+
+struct Parameter {
+    std::string_view name;
+    bool output;
+    std::string_view count; // of an array
+    bool in_room;           // the caller's array, whose count comes with the room in it
+};
 
 struct CatalogueEntry {
     const char *name;
@@ -14,6 +22,8 @@ struct CatalogueEntry {
     const char *reply;
     std::int32_t major; // version of the family
     std::int32_t minor;
+    std::span<const Parameter> parameters; // as declared, without the handle that carries the call and without tickets
+    bool in_session;
 };
 
 extern const std::span<const CatalogueEntry> catalogue;

@@ -45,6 +45,11 @@ public:
     void give_signs_of_life();
 
     void set_interest(std::int32_t code, bool on);
+    std::set<std::int32_t> interests()
+    {
+        const std::lock_guard lock(mutex_);
+        return interests_;
+    }
     bool push(const protocol::Event &event); // false: not interested
     void events_taken(std::uint32_t bytes);
 

@@ -1,25 +1,41 @@
-// The files of a print server, kept in a scratch folder: sessions, transfers, listings and locks.
+// The files of a print server, kept in a scratch folder: transfers, listings and locks.
 #pragma once
 
 #include <filesystem>
+#include <map>
 
-#include "printserver.h"
+#include "scratch_folder.h"
+#include "service.h"
 
 namespace printserver {
 
-class Files {
+class Files : public Service {
 public:
-    explicit Files(PrintServer &server); // teaches it all calls on files
+    explicit Files(PrintServer &server);
+    ~Files() override { server.shut_down(); } // no call is at work in the folder when it goes
 
-    // What clients know as "/". It goes away with the server and this.
-    const std::filesystem::path &folder() const;
+    // What clients know as "/".
+    const std::filesystem::path &folder() const { return folder_.path(); }
+    // Where a client's path lies: below the folder, whatever it is.
+    std::filesystem::path place(std::string_view path) const;
 
-    // Sessions are opened with these alone from now on. At first everybody gets one.
+    // Whole files, for other services and tests. A missing file is refused; missing folders are made.
+    std::string read(std::string_view path) const;
+    void write(std::string_view path, std::string_view bytes) const;
+
+    // Makes this the server's only user. Open sessions stay.
     void set_login(std::string username, std::string password);
 
 private:
-    class Store;
-    std::shared_ptr<Store> store_; // the server's, too
+    void teach_transfers();
+    void teach_changes();
+    void teach_listings();
+    void teach_locks();
+    std::filesystem::path place(const Request &request, std::string_view parameter) const;
+    void stream(const Request &request);
+
+    ScratchFolder folder_;
+    std::map<std::filesystem::path, std::int32_t> locks_; // each file's session
 };
 
 } // namespace printserver

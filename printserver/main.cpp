@@ -1,5 +1,5 @@
-// The stand-in print server as a program: zorp10-printserver [port [TLS port]], by default any free ones. It serves until it is
-// killed or its standard input closes.
+// The stand-in print server as a program.
+#include <charconv>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -9,9 +9,42 @@
 #include <sys/signalfd.h>
 #include <unistd.h>
 
-#include "files.h"
+#include "whole_server.h"
 
 namespace {
+
+constexpr char usage[] = R"(usage: zorp10-printserver [--until-input-ends] [port [TLS port]]
+
+A small print server on 127.0.0.1 to try the library against, by default on any free ports. It serves until it is killed, and
+keeps nothing. Log in as "operator" with the password "letterpress", or not at all.
+
+  --until-input-ends  also ends when its standard input closes, as a pipe does when the program behind it ends
+)";
+
+struct Settings {
+    std::vector<int> ports;
+    bool until_input_ends = false;
+    bool help = false;
+};
+
+std::optional<Settings> read_settings(std::span<char *> arguments)
+{
+    Settings settings;
+    for (const std::string_view argument : arguments) {
+        std::uint16_t port = 0;
+        const auto [end, error] = std::from_chars(argument.begin(), argument.end(), port);
+        if (argument == "--help" || argument == "-h")
+            settings.help = true;
+        else if (argument == "--until-input-ends")
+            settings.until_input_ends = true;
+        else if (error == std::errc() && end == argument.end() && settings.ports.size() < 2)
+            settings.ports.push_back(port);
+        else
+            return std::nullopt;
+    }
+    settings.ports.resize(2);
+    return settings;
+}
 
 // Being killed is a way to end like any other, so that the certificate's file goes too.
 int catch_signals()
@@ -24,10 +57,10 @@ int catch_signals()
     return signalfd(-1, &ends, SFD_CLOEXEC);
 }
 
-void wait_for_the_end(int signals)
+void wait_for_the_end(int signals, bool of_input_too)
 {
     char ignored[256];
-    pollfd sources[] = {{STDIN_FILENO, POLLIN, 0}, {signals, POLLIN, 0}};
+    pollfd sources[] = {{of_input_too ? STDIN_FILENO : -1, POLLIN, 0}, {signals, POLLIN, 0}};
     for (;;) {
         if (poll(sources, 2, -1) < 0) continue; // stopped and continued
         if (sources[1].revents) return;
@@ -39,24 +72,19 @@ void wait_for_the_end(int signals)
 
 int main(int count, char **arguments)
 {
-    using printserver::PrintServer;
+    const auto settings = read_settings({arguments + 1, arguments + count});
+    if (!settings || settings->help) {
+        std::fputs(usage, settings ? stdout : stderr);
+        return settings ? EXIT_SUCCESS : EXIT_FAILURE;
+    }
     const int signals = catch_signals();
     try {
-        PrintServer server(
-            {.port = count > 1 ? std::atoi(arguments[1]) : 0, .tls_port = count > 2 ? std::atoi(arguments[2]) : 0, .log = false});
-        server.set_users({{"guest", ""}, {"operator", "letterpress"}});
-        server.set_features({{"CustomImpose", "yes", ""},
-                             {"FEAT_VKT_ARCHIVE_BUG_FIXED", "yes", ""},
-                             {"LCDPages", "1f", ""},
-                             {"UTF8_VERSION", "1", ""},
-                             {"rip and hold generates new job", "no", ""},
-                             {"Hot Folders", "yes", "2031-12-31"}});
-        printserver::Files files(server);
-        files.set_login("operator", "letterpress");
+        printserver::WholeServer server({.port = settings->ports[0], .tls_port = settings->ports[1], .log = false});
+        server.add_samples();
         std::printf("listening on %d\n", server.port());
         std::printf("listening on %d with TLS, certificate %s\n", server.tls_port(), server.certificate_file().c_str());
         std::fflush(stdout);
-        wait_for_the_end(signals);
+        wait_for_the_end(signals, settings->until_input_ends);
     } catch (const std::exception &error) {
         std::fprintf(stderr, "zorp10-printserver: %s\n", error.what());
         return EXIT_FAILURE;

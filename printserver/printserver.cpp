@@ -33,6 +33,14 @@ std::vector<ClientPointer> PrintServer::Impl::all_clients() const
     return all;
 }
 
+std::vector<std::int32_t> PrintServer::Impl::interests() const
+{
+    std::vector<std::int32_t> all;
+    for (const auto &[number, client] : clients)
+        if (!client->over()) std::ranges::copy(client->interests(), std::back_inserter(all));
+    return all;
+}
+
 bool PrintServer::Impl::push(const protocol::Event &event, int connection)
 {
     bool pushed = false;
@@ -54,6 +62,7 @@ Answer PrintServer::Impl::set_interest(const Received &call)
     if (std::sscanf(call.arguments.at(0).text.c_str(), "%d %d", &code, &on) != 2) return Answer::only(ZORPCORE_MALFORMED);
     const std::lock_guard lock(mutex);
     if (const auto client = clients.find(call.connection); client != clients.end()) client->second->set_interest(code, on != 0);
+    called.notify_all();
     return Answer::only(0);
 }
 
@@ -89,9 +98,9 @@ PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(options
             always(entry.name, Answer::with({Value::of(entry.minor), Value::of(entry.major)}));
     teach("trpc_get_fingerprints", [this](const Received &) { return impl_->list_fingerprints(); });
     teach(std::string(protocol::interest_call), [this](const Received &call) { return impl_->set_interest(call); });
-    set_name("Print server");
-    set_features({});
-    set_users({{"guest", ""}});
+    impl_->sessions.emplace(*this);
+    impl_->accounts.emplace(*this, sessions());
+    impl_->features.emplace(*this);
 
     if (options.refuse < 0) bend("hello", {.answer = Answer::only(options.refuse)});
     if (!options.status_event) bend("status", {.silent = true});
@@ -100,7 +109,9 @@ PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(options
     start();
 }
 
-PrintServer::~PrintServer()
+PrintServer::~PrintServer() { shut_down(); }
+
+void PrintServer::shut_down()
 {
     {
         const std::lock_guard lock(impl_->mutex);
@@ -108,6 +119,7 @@ PrintServer::~PrintServer()
         impl_->changed.notify_all();
     }
     cut_connections();
+    impl_->workers.join();
 }
 
 int PrintServer::port() const { return impl_->port.port(); }
@@ -142,6 +154,12 @@ void PrintServer::bend(const std::string &name, Bend bend)
     const std::lock_guard lock(impl_->mutex);
     impl_->let_through(name);
     impl_->bends[name] = std::make_shared<Bent>(Bent{std::move(bend), passing, calls});
+}
+
+void PrintServer::bend_chosen(Chooser choose)
+{
+    const std::lock_guard lock(impl_->mutex);
+    impl_->chooser = std::move(choose);
 }
 
 void PrintServer::straighten(const std::string &name)
@@ -194,6 +212,18 @@ bool PrintServer::push(std::int32_t code, std::int32_t sub_state, std::int32_t v
     return impl_->push({code, sub_state, value, index, data != nullptr, data ? View(*data) : View()}, connection);
 }
 
+std::vector<std::int32_t> PrintServer::interests() const
+{
+    const std::lock_guard lock(impl_->mutex);
+    return impl_->interests();
+}
+
+bool PrintServer::wait_for_interest(std::int32_t code, int connections, std::chrono::milliseconds limit) const
+{
+    std::unique_lock lock(impl_->mutex);
+    return impl_->called.wait_for(lock, limit, [&] { return std::ranges::count(impl_->interests(), code) >= connections; });
+}
+
 void PrintServer::sleep(bool asleep)
 {
     std::unique_lock lock(impl_->mutex);
@@ -209,5 +239,25 @@ void PrintServer::cut_connections()
 }
 
 int PrintServer::connections() const { return static_cast<int>(impl_->all_clients().size()); }
+
+Sessions &PrintServer::sessions() { return *impl_->sessions; }
+FeatureList &PrintServer::features() { return *impl_->features; }
+std::unique_lock<std::recursive_mutex> PrintServer::lock_services() const { return std::unique_lock(impl_->services_mutex); }
+
+void PrintServer::add_samples()
+{
+    const auto held = lock_services();
+    for (Service *const service : services_) service->add_samples();
+}
+
+void PrintServer::set_name(const std::string &name) { features().set_name(name); }
+void PrintServer::set_features(std::vector<Feature> list) { features().set(std::move(list)); }
+
+void PrintServer::set_users(std::vector<User> users)
+{
+    const auto held = lock_services();
+    impl_->accounts->start_over(std::move(users));
+    sessions().close_all();
+}
 
 } // namespace printserver

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -13,6 +14,10 @@
 namespace printserver {
 
 using zorpcore::Value;
+
+class FeatureList;
+class Service;
+class Sessions;
 
 // One call as it arrived.
 struct Received {
@@ -79,6 +84,7 @@ public:
     void stop();
     enum class Ports { both, plain, tls };
     void start(Ports ports = Ports::both);
+    void shut_down(); // for good, and waits until no call is at work any more
 
     // The server's own behaviour. Known from the start: the core's service calls, every family's version, and features. A quick
     // handler runs on the thread that reads the connection, so whatever may wait has to be slow. A handler may read its
@@ -90,6 +96,9 @@ public:
     // Two steps of a connection's set-up can be bent like calls: "hello", where the answer's code refuses the client, and
     // "status", the first status event.
     void bend(const std::string &name, Bend bend);
+    // Asked about every call, one at a time and before the bends by name. It must not use the server. Empty: asks no more.
+    using Chooser = std::function<std::optional<Bend>(const Received &)>;
+    void bend_chosen(Chooser choose);
     void straighten(const std::string &name);
     void release(const std::string &name); // lets held calls go on, and later ones through
     // Changes what the list of fingerprints says of a call. Empty: the call isn't in it.
@@ -103,11 +112,18 @@ public:
     // To every connection that is interested in the class, or to the given one only. False when none is.
     bool push(std::int32_t code, std::int32_t sub_state, std::int32_t value, std::int32_t index,
               const std::string *data = nullptr, int connection = 0);
+    std::vector<std::int32_t> interests() const; // each class once for every connection that is interested in it
+    bool wait_for_interest(std::int32_t code, int connections = 1,
+                           std::chrono::milliseconds limit = std::chrono::seconds(20)) const;
     void sleep(bool asleep);
     void cut_connections();
     int connections() const;
 
-    // State that the calls work on; each family's file adds its own.
+    // The services that every server has; WholeServer adds the others.
+    Sessions &sessions();
+    FeatureList &features();
+    [[nodiscard]] std::unique_lock<std::recursive_mutex> lock_services() const;
+    void add_samples(); // of every service
     void set_name(const std::string &name);
     struct Feature {
         std::string name;
@@ -122,6 +138,9 @@ public:
     void set_users(std::vector<User> users); // they are all that there is then: no classes, no sessions
 
 private:
+    friend class Service; // enters itself
+    std::vector<Service *> services_;
+
     struct Impl;
     std::unique_ptr<Impl> impl_;
 };

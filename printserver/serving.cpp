@@ -188,7 +188,8 @@ bool PrintServer::Impl::take_call(const ClientPointer &client, const Client::Fra
         return true;
     }
 
-    Call call{client, frame.call, std::move(*received), nullptr, find_bent(request->name)};
+    const auto bent = find_bent(*received);
+    Call call{client, frame.call, std::move(*received), nullptr, bent};
     {
         const std::lock_guard lock(mutex);
         if (const auto found = lessons.find(call.received.name); found != lessons.end()) call.lesson = found->second;
@@ -228,6 +229,13 @@ std::shared_ptr<const Bent> PrintServer::Impl::find_bent(std::string_view name)
     if (found->second->passing > 0 && found->second->passing--) return nullptr;
     if (found->second->left > 0) --found->second->left;
     return found->second;
+}
+
+std::shared_ptr<const Bent> PrintServer::Impl::find_bent(const Received &call)
+{
+    if (const std::lock_guard lock(mutex); chooser)
+        if (auto chosen = chooser(call)) return std::make_shared<Bent>(Bent{std::move(*chosen), 0, 0});
+    return find_bent(call.name);
 }
 
 void PrintServer::Impl::wait_as_bent(const Bent &bent, const Client &client)

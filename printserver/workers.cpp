@@ -4,14 +4,15 @@
 
 namespace printserver {
 
-Workers::~Workers()
+void Workers::join()
 {
     {
         const std::lock_guard lock(mutex_);
         ending_ = true;
     }
     wake_.notify_all();
-    for (std::thread &thread : threads_) thread.join();
+    for (std::thread &thread : threads_)
+        if (thread.joinable()) thread.join();
 }
 
 void Workers::run(std::function<void()> task)

@@ -13,11 +13,12 @@ namespace printserver {
 class Workers {
 public:
     Workers() = default;
-    ~Workers(); // waits for every task
+    ~Workers() { join(); }
     Workers(const Workers &) = delete;
     Workers &operator=(const Workers &) = delete;
 
     void run(std::function<void()> task);
+    void join(); // waits for every task; none is started afterwards
 
 private:
     void work();

@@ -130,13 +130,37 @@ namespace zorp10 {
                          {{"includes", includes}, {"layers", layers}, {"lookups", lookups}, {"dumps", dumps}, {"types", types}});
 }
 
+std::string truth(bool value) { return value ? "true" : "false"; }
+
+// Adds those that have a place in the call's request. Gives their number.
+int add_parameters(const Operation &operation, std::string &rows)
+{
+    int added = 0;
+    for (int i = 0; i < std::ssize(operation.parameters); ++i) {
+        const Variable &one = operation.parameters[i];
+        if (i == operation.carrier || one.kind == Kind::ticket) continue;
+        const Variable *const count = one.count_index < 0 ? nullptr : &operation.parameters[one.count_index];
+        rows += fill("    {\"@name@\", @output@, \"@count@\", @room@},\n",
+                     {{"name", one.name},
+                      {"output", truth(one.way != Way::in)},
+                      {"count", count ? count->name : ""},
+                      {"room", truth(one.shape == Shape::array && count && count->way == Way::in_out)}});
+        ++added;
+    }
+    return added;
+}
+
 std::string catalogue_source(const Model &model)
 {
-    std::string entries;
+    std::string entries, parameters;
+    int first = 0;
     for (const Operation &operation : model.operations) {
         if (operation.body != Operation::Body::remote) continue;
         const Family &family = *find(model.families, operation.family);
-        entries += fill(R"(    {"@name@", "@call@", "@interface@", "@request@", "@reply@", @major@, @minor@},
+        const int added = add_parameters(operation, parameters);
+        const bool in_session = operation.carrier >= 0 && operation.parameters[operation.carrier].kind == Kind::session_handle;
+        entries += fill(R"(    {"@name@", "@call@", "@interface@", "@request@", "@reply@", @major@, @minor@,
+     {parameters + @first@, @added@}, @session@},
 )",
                         {{"name", operation.name},
                          {"call", call_fingerprint(operation)},
@@ -144,11 +168,18 @@ std::string catalogue_source(const Model &model)
                          {"request", request(operation).text},
                          {"reply", reply(operation).text},
                          {"major", family.major},
-                         {"minor", family.minor}});
+                         {"minor", family.minor},
+                         {"first", std::to_string(first)},
+                         {"added", std::to_string(added)},
+                         {"session", truth(in_session)}});
+        first += added;
     }
     return notice + fill(R"(#include "catalogue.h"
 
 namespace printserver {
+
+static constexpr Parameter parameters[] = {
+@parameters@};
 
 static constexpr CatalogueEntry entries[] = {
 @entries@};
@@ -156,7 +187,7 @@ const std::span<const CatalogueEntry> catalogue = entries;
 
 } // namespace printserver
 )",
-                         {{"entries", entries}});
+                         {{"parameters", parameters}, {"entries", entries}});
 }
 
 } // namespace

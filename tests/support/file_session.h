@@ -4,58 +4,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <fstream>
-#include <sstream>
-
 #include <unistd.h>
 
 #include "connected.h"
 #include "files.h"
 #include "layers.h"
-
-inline std::string contents(const std::filesystem::path &file)
-{
-    std::stringstream text;
-    text << std::ifstream(file, std::ios::binary).rdbuf();
-    return text.str();
-}
-inline void fill(const std::filesystem::path &file, std::string_view with) { std::ofstream(file, std::ios::binary) << with; }
-
-// Bytes of which no two pieces are alike.
-inline std::string sample(std::size_t size)
-{
-    std::string bytes(size, '\0');
-    std::uint32_t value = 1;
-    for (char &byte : bytes) byte = static_cast<char>((value = value * 1664525 + 1013904223) >> 24);
-    return bytes;
-}
-
-// A ticket that keeps every percentage its call reports.
-class WatchedTicket {
-public:
-    WatchedTicket() { NB_zero(&ticket_); }
-    ~WatchedTicket() { NB_destroy(&ticket_); }
-    WatchedTicket(const WatchedTicket &) = delete;
-    operator TessaryNBTicket *() { return &ticket_; }
-
-    // To be called while the call is held up at its first request.
-    void watch() { NB_registerProgressCallback(&ticket_, 0.001F, 0, this, take); }
-    TessaryResult result()
-    {
-        TessaryResult result = TESSARY_RESULT_UNINITIALIZED;
-        NB_blockAndCheck(&ticket_, &result);
-        return result;
-    }
-    std::vector<float32> percents; // the last one is that of the ended call
-
-private:
-    static void take(char *state)
-    {
-        auto *const ticket = reinterpret_cast<WatchedTicket *>(state);
-        NB_checkTicket(&ticket->ticket_, &ticket->percents.emplace_back(), nullptr, nullptr);
-    }
-    TessaryNBTicket ticket_;
-};
+#include "local_files.h"
+#include "ticket.h"
 
 class FileSession : public testing::Test {
 protected:

@@ -238,7 +238,9 @@ TEST_F(Folders, AreOpenToWhoMayLogIn)
     tessary_replace_credentials(handle, "operator", "guess");
     TessarySessionHandle refused{};
     EXPECT_EQ(FT_openSession(handle, &refused, nullptr), TESSARY_RESULT_ACCESS_DENIED);
-    EXPECT_EQ(refused.session_id, session.session_id + 1);
+    server.bend("FT_openSession", {.answer = Answer::with({Value::of(TESSARY_RESULT_ACCESS_DENIED), Value::of(77)}), .times = 1});
+    EXPECT_EQ(FT_openSession(handle, &refused, nullptr), TESSARY_RESULT_ACCESS_DENIED);
+    EXPECT_EQ(refused.session_id, 77); // also a refusal's number is handed on
     tessary_replace_credentials(handle, "operator", "secret");
     EXPECT_EQ(FT_openSession(handle, &session, nullptr), TESSARY_RESULT_OK);
     tessary_replace_credentials(handle, nullptr, nullptr);

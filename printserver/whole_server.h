@@ -1,0 +1,19 @@
+// A print server with all its services: what the program runs, and what most tests talk to.
+#pragma once
+
+#include "feature_list.h"
+#include "files.h"
+#include "sessions.h"
+
+namespace printserver {
+
+class WholeServer : public PrintServer {
+public:
+    using PrintServer::PrintServer;
+    ~WholeServer() { shut_down(); } // before the services go
+
+    // A line each, below the services that it is given.
+    Files files{*this};
+};
+
+} // namespace printserver
