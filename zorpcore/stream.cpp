@@ -83,6 +83,17 @@ bool wait_for(std::span<pollfd> descriptors, Clock::time_point until)
     }
 }
 
+// A host that vanishes without closing is noticed after a minute, though nothing is sent to it: 30 seconds of silence, then
+// three probes 10 seconds apart. A server that is merely busy answers them.
+void keep_alive(int socket)
+{
+    const auto set = [socket](int level, int option, int value) { setsockopt(socket, level, option, &value, sizeof value); };
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, 30);
+    set(IPPROTO_TCP, TCP_KEEPINTVL, 10);
+    set(IPPROTO_TCP, TCP_KEEPCNT, 3);
+}
+
 // Nothing: this address doesn't answer.
 std::optional<Descriptor> connect(const addrinfo &address, Clock::time_point until)
 {
@@ -93,6 +104,7 @@ std::optional<Descriptor> connect(const addrinfo &address, Clock::time_point unt
     }
     const int on = 1;
     setsockopt(socket.number(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    keep_alive(socket.number());
     if (::connect(socket.number(), address.ai_addr, address.ai_addrlen) == 0) return socket;
     if (errno != EINPROGRESS) return std::nullopt;
 
