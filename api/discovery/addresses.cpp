@@ -62,14 +62,24 @@ std::vector<in_addr> read_interfaces()
     return found;
 }
 
-} // namespace
-
-namespace zorp10 {
-
-Addresses broadcast_addresses()
+std::vector<in_addr> resolve_own_name()
 {
-    const std::vector<in_addr> found = read_interfaces();
-    Addresses list(static_cast<char **>(tessary_core_calloc(static_cast<int32>(found.size() + 1), sizeof(char *))));
+    char name[1024];
+    addrinfo wanted{};
+    wanted.ai_family = AF_INET;
+    wanted.ai_socktype = SOCK_STREAM; // else each address comes once for every kind of socket
+    addrinfo *answers = nullptr;
+    if (gethostname(name, sizeof name) != 0 || getaddrinfo(name, nullptr, &wanted, &answers) != 0) return {};
+    std::vector<in_addr> found;
+    for (const addrinfo *one = answers; one; one = one->ai_next)
+        found.push_back(reinterpret_cast<const sockaddr_in *>(one->ai_addr)->sin_addr);
+    freeaddrinfo(answers);
+    return found;
+}
+
+zorp10::Addresses list_of(const std::vector<in_addr> &found)
+{
+    zorp10::Addresses list(static_cast<char **>(tessary_core_calloc(static_cast<int32>(found.size() + 1), sizeof(char *))));
     for (std::size_t i = 0; list && i < found.size(); ++i) {
         char *const copy = list.get()[i] = static_cast<char *>(tessary_core_malloc(sizeof found[i]));
         if (!copy) break;
@@ -77,6 +87,12 @@ Addresses broadcast_addresses()
     }
     return list;
 }
+
+} // namespace
+
+namespace zorp10 {
+
+Addresses broadcast_addresses() { return list_of(read_interfaces()); }
 
 uint32 number_of(const char *valid_ip)
 {
@@ -98,9 +114,10 @@ char **getIPs_new()
 
 char **getIPs_old()
 {
-    char name[1024];
-    const hostent *const host = gethostname(name, sizeof name) == 0 ? gethostbyname(name) : nullptr;
-    return host ? host->h_addr_list : nullptr;
+    thread_local zorp10::Addresses host_addrs;
+    const std::vector<in_addr> found = resolve_own_name();
+    host_addrs = found.empty() ? nullptr : list_of(found);
+    return host_addrs.get();
 }
 
 void free_addr_list(char **list)

@@ -10,7 +10,7 @@ ZORP_BEGIN
 // Lists hold pointers to addresses of 4 bytes in network byte order, and a NULL at their end.
 char **getIPs(void); // of the interfaces that can broadcast. Valid until the next call, so calls may not overlap
 char **getIPs_new(void);
-char **getIPs_old(void); // what the resolver knows of this machine's name. The list is the resolver's; NULL: nothing
+char **getIPs_old(void); // what the resolver knows of this machine's name, or NULL. Valid until this thread's next call
 void free_addr_list(char **list);
 int32 numAddresses(char **list);
 int32 isLocalIp(const char *address, char **list);
