@@ -21,7 +21,7 @@ std::optional<Client::Frame> Client::next()
         std::size_t size = Header::size;
         if (unread().size() >= size) {
             const Header header = Header::read(unread().data());
-            const bool known = header.kind >= Kind::hello && header.kind <= Kind::status; // TLS isn't, on the plain port
+            const bool known = protocol::is_known(header.kind); // TLS isn't, on the plain port
             if (!known || header.length > protocol::max_payload) return std::nullopt;
             size += header.length;
             if (unread().size() >= size) {
@@ -134,6 +134,12 @@ void Client::give_signs_of_life()
     flush();
 }
 
+void Client::seal_events(bool sealed)
+{
+    const std::lock_guard lock(mutex_);
+    events_sealed_ = sealed;
+}
+
 void Client::set_interest(std::int32_t code, bool on)
 {
     const std::lock_guard lock(mutex_);
@@ -170,10 +176,11 @@ void Client::events_taken(std::uint32_t bytes)
 void Client::say_waiting_events()
 {
     while (!events_.empty() && untaken_ < protocol::event_window) {
-        const Bytes &event = events_.front();
-        say(Kind::event, 0, event);
-        untaken_ += event.size();
+        Bytes &event = events_.front();
         waiting_ -= event.size();
+        if (events_sealed_) event = cipher.out->seal(event);
+        say(events_sealed_ ? Kind::sealed_event : Kind::event, 0, event);
+        untaken_ += event.size();
         events_.pop_front();
     }
 }

@@ -44,6 +44,7 @@ public:
     void begin_work(std::uint32_t call);
     void give_signs_of_life();
 
+    void seal_events(bool sealed); // those that wait for the window too
     void set_interest(std::int32_t code, bool on);
     std::set<std::int32_t> interests()
     {
@@ -73,6 +74,7 @@ private:
     std::mutex mutex_; // for everything below
     Bytes out_;
     bool event_channel_up_ = false;
+    bool events_sealed_ = false;
     std::set<std::uint32_t> work_;
     std::set<std::int32_t> interests_;
     std::deque<Bytes> events_; // that wait for the window to open

@@ -36,7 +36,7 @@ struct PrintServer::Impl {
     void bring_up_event_channel(const ClientPointer &client);
     bool take(const ClientPointer &client, const Client::Frame &frame);
     bool take_call(const ClientPointer &client, const Client::Frame &frame);
-    bool take_report(View payload);
+    bool take_report(const Client &client, View payload);
     std::shared_ptr<const Bent> find_bent(std::string_view name);
     std::shared_ptr<const Bent> find_bent(const Received &call);
     void wait_as_bent(const Bent &bent, const Client &client);
@@ -46,6 +46,7 @@ struct PrintServer::Impl {
     std::vector<std::int32_t> interests() const;             // with the lock held
     bool push(const protocol::Event &event, int connection); // 0: to all
     void let_through(std::string_view name);                 // with the lock held
+    Answer seal_events(const Received &call);
     Answer set_interest(const Received &call);
     Answer list_fingerprints() const;
 

@@ -66,6 +66,14 @@ Answer PrintServer::Impl::set_interest(const Received &call)
     return Answer::only(0);
 }
 
+Answer PrintServer::Impl::seal_events(const Received &call)
+{
+    const bool sealed = call.arguments.at(0).text != "0";
+    const std::lock_guard lock(mutex);
+    if (const auto client = clients.find(call.connection); client != clients.end()) client->second->seal_events(sealed);
+    return Answer::only(0);
+}
+
 Answer PrintServer::Impl::list_fingerprints() const
 {
     std::vector<Value> list;
@@ -97,6 +105,7 @@ PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(options
         if (std::string_view(entry.name).ends_with("_query_api_version"))
             always(entry.name, Answer::with({Value::of(entry.minor), Value::of(entry.major)}));
     teach("trpc_get_fingerprints", [this](const Received &) { return impl_->list_fingerprints(); });
+    teach(std::string(protocol::sealing_call), [this](const Received &call) { return impl_->seal_events(call); });
     teach(std::string(protocol::interest_call), [this](const Received &call) { return impl_->set_interest(call); });
     impl_->sessions.emplace(*this);
     impl_->accounts.emplace(*this, sessions());

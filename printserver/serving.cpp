@@ -169,7 +169,7 @@ bool PrintServer::Impl::take(const ClientPointer &client, const Client::Frame &f
 {
     switch (frame.kind) {
     case Kind::call: return take_call(client, frame);
-    case Kind::report: return take_report(frame.payload);
+    case Kind::report: return take_report(*client, frame.payload);
     case Kind::window:
         if (frame.payload.size() != sizeof(std::uint32_t)) return false;
         client->events_taken(zorpcore::load<std::uint32_t>(frame.payload.data()));
@@ -211,9 +211,11 @@ bool PrintServer::Impl::take_call(const ClientPointer &client, const Client::Fra
     return true;
 }
 
-bool PrintServer::Impl::take_report(View payload)
+bool PrintServer::Impl::take_report(const Client &client, View payload)
 {
-    zorpcore::Reader from(payload);
+    const auto report = client.cipher.in->open(payload);
+    if (!report) return false;
+    zorpcore::Reader from(*report);
     const auto channel = from.number<std::int32_t>();
     const auto event = protocol::Event::read(from.rest());
     if (!event) return false;

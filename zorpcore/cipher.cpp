@@ -101,6 +101,12 @@ bool Cipher::open(View sealed, char *to) const
            finish(context);
 }
 
+std::optional<std::span<char>> Cipher::open_in_place(std::span<char> sealed) const
+{
+    if (sealed.size() < overhead || !open(sealed, sealed.data() + number_size)) return std::nullopt;
+    return sealed.subspan(number_size, sealed.size() - overhead);
+}
+
 Bytes Cipher::seal(View plain)
 {
     Bytes sealed(plain.size() + overhead);

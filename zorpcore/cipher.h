@@ -23,6 +23,8 @@ public:
     // The same into the caller's memory, which has room for exactly the outcome. On failure it holds nothing of use.
     bool seal(View plain, char *to);
     bool open(View sealed, char *to) const;
+    // The plain message takes the place of a part of the sealed one, with room behind it.
+    std::optional<std::span<char>> open_in_place(std::span<char> sealed) const;
 
 private:
     Key key_;

@@ -490,7 +490,8 @@ void Connection::take_frames()
         switch (frame->kind) {
         case Kind::reply: take_reply(*frame); break;
         case Kind::alive: break;
-        case Kind::event: take_event(*frame); break;
+        case Kind::event:
+        case Kind::sealed_event: take_event(*frame); break;
         case Kind::status:
             if (frame->size != sizeof(std::int32_t)) throw BadFrame("a status of the wrong size");
             status_ = load<std::int32_t>(frame->body.get());
@@ -518,10 +519,22 @@ void Connection::take_reply(Frame &frame)
 void Connection::take_event(Frame &frame)
 {
     if (untaken_ >= protocol::event_window) throw BadFrame("an event beyond the window");
-    const auto event = protocol::Event::read(frame.view());
+    const auto event = protocol::Event::read(open_event(frame));
     if (!event) throw BadFrame("a malformed event");
     untaken_ += frame.size;
     EventChannel::deliver({number_, *event, std::move(frame.body), frame.size});
+}
+
+View Connection::open_event(Frame &frame) const
+{
+    if (frame.kind == Kind::event) {
+        if (events_sealed_) throw BadFrame("an event in clear on an encrypted connection");
+        return frame.view();
+    }
+    const auto plain = peer_->in.cipher->open_in_place({frame.body.get(), frame.size});
+    if (!plain) throw BadFrame("an event that the server didn't seal");
+    plain->data()[plain->size()] = '\0'; // callbacks find one behind the data
+    return *plain;
 }
 
 void Connection::events_taken(std::size_t bytes)
@@ -538,21 +551,19 @@ void Connection::events_taken(std::size_t bytes)
     send(lock, message, {}, true);
 }
 
+// Reports are few and small, so they are sealed on every connection.
 std::int32_t Connection::report(std::int32_t channel, const protocol::Event &event, Clock::time_point until)
 {
-    struct Report {
-        std::int32_t channel;
-        protocol::Event event;
-        void write(Writer &to) const
-        {
-            to.number(channel);
-            event.write(to);
-        }
+    struct NoHead {
+        void write(Writer &) const {}
     };
-    protocol::Event head = event;
-    head.data = {};
-    Message message(Kind::report, Report{channel, head}, event.data);
-    if (message.too_long()) return ZORPCORE_MALFORMED;
+    Bytes report(sizeof channel);
+    store(report.data(), channel);
+    Writer to(report);
+    event.write(to);
+    const Bytes sealed = peer_->out.cipher->seal(report);
+    Message message(Kind::report, NoHead{}, sealed);
+    if (sealed.empty() || message.too_long()) return ZORPCORE_MALFORMED;
     Lock lock(lock_);
     return send(lock, message, {.until = until}, true);
 }

@@ -67,6 +67,10 @@ public:
     std::int32_t push(const protocol::Call &call, const Limits &limits); // one way
     std::int32_t report(std::int32_t channel, const protocol::Event &event, Clock::time_point until);
 
+    // While this is set, an event in clear can't be the server's, and ends the connection.
+    void expect_sealed_events(bool sealed) { events_sealed_ = sealed; }
+    bool expects_sealed_events() const { return events_sealed_; }
+
     void events_taken(std::size_t bytes); // their callbacks are done with them
     std::optional<std::int32_t> wait_for_status(Clock::time_point until);
     std::int32_t status() const; // non-zero: the server sleeps
@@ -94,6 +98,7 @@ private:
     bool behind() const;
     void take_reply(Frame &frame);
     void take_event(Frame &frame);
+    View open_event(Frame &frame) const;
     void pass_on_reading();
     void watch();
 
@@ -109,6 +114,7 @@ private:
     std::shared_ptr<Peer> peer_;
     Stream stream_;
     std::atomic<bool> closed_ = false;
+    std::atomic<bool> events_sealed_ = false;
     std::atomic<Clock::time_point> heard_ = Clock::now(); // the server's last sign of life
 
     // The reading thread's.

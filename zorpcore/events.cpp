@@ -33,13 +33,27 @@ std::atomic<bool> exiting = false;
 // A server that is at the call gives signs of life. Whoever ends a subscription mustn't wait long for one that has vanished.
 constexpr std::int32_t longest_silence = 8; // seconds
 
+std::int32_t own_call(std::int32_t connection, std::string_view name, std::string_view request, bool waits = true)
+{
+    return trpc_call(connection, name.data(), request.data(), static_cast<int32>(request.size()), nullptr, nullptr, 0, 0, 0,
+                     own_call_seconds, longest_silence, !waits, nullptr, nullptr, "");
+}
+
 std::int32_t tell_server(std::int32_t connection, std::int32_t code, bool wanted, bool waits = true)
 {
     const std::string request = std::to_string(code) + (wanted ? " 1" : " 0");
-    char *reply = nullptr;
-    const int32 result = trpc_call(connection, protocol::interest_call.data(), request.data(), static_cast<int32>(request.size()),
-                                   nullptr, &reply, 0, 0, 0, own_call_seconds, longest_silence, !waits, nullptr, nullptr, "");
-    tessary_core_free(reply);
+    return own_call(connection, protocol::interest_call, request, waits);
+}
+
+// Events in clear are taken for as long as the server may still send them, or again.
+std::int32_t agree_on_sealing(std::int32_t number, bool sealed)
+{
+    const auto connection = Connection::find(number);
+    if (!connection) return ZORPCORE_NO_CONNECTION;
+    if (connection->expects_sealed_events() == sealed) return 0;
+    connection->expect_sealed_events(false);
+    const std::int32_t result = own_call(number, protocol::sealing_call, sealed ? "1" : "0");
+    connection->expect_sealed_events(sealed && result >= 0);
     return result;
 }
 
@@ -60,7 +74,18 @@ void EventChannel::adopt(std::int32_t connection)
     }
     const std::lock_guard lock(interests_lock_);
     connection_ = connection;
+    // Before the first interest, so that not one event comes in clear. Better no connection than that.
+    if (agree_on_sealing(connection, sealed_) < 0) Connection::close(connection);
     for (auto &[code, interest] : interests_) interest.known = tell_server(connection, code, true) >= 0;
+}
+
+std::int32_t EventChannel::seal(bool sealed)
+{
+    const std::lock_guard lock(interests_lock_);
+    const std::int32_t result = agree_on_sealing(connection_, sealed);
+    if (sealed && result < 0) return result;
+    sealed_ = sealed;
+    return 0; // a server that goes on sealing does no harm
 }
 
 void EventChannel::end()
@@ -188,6 +213,12 @@ int32 trpc_get_con_handle(int32 uid)
     const auto channel = EventChannel::find(uid);
     const auto connection = Connection::find(channel ? channel->connection() : uid);
     return connection ? connection->event_channel() : ZORPCORE_NO_CONNECTION;
+}
+
+int32 con_seal_events(int32 uid, int32 sealed)
+{
+    const auto channel = EventChannel::find(uid);
+    return channel ? channel->seal(sealed != 0) : ZORPCORE_NO_CONNECTION;
 }
 
 int32 con_change_interests(int32 uid, const int32 *codes, int32 count, int32 wanted)

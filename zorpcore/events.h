@@ -35,10 +35,11 @@ public:
     static std::shared_ptr<EventChannel> find(std::int32_t connection);
     static void deliver(Pushed event);
 
-    void adopt(std::int32_t connection); // tells its server of every interest
+    void adopt(std::int32_t connection); // tells its server of the sealing and of every interest
     void end();                          // no callback runs any more, except one that is calling this
 
     std::int32_t connection() const { return connection_; } // the latest
+    std::int32_t seal(bool sealed);
     std::int32_t change_interests(std::span<const std::int32_t> codes, bool wanted);
     void add(Callback callback);
     void remove(Callback callback);
@@ -58,6 +59,7 @@ private:
 
     // Held while the server is told, so that it hears of changes in their order.
     std::mutex interests_lock_;
+    bool sealed_ = false;
     std::map<std::int32_t, Interest> interests_;
 
     std::mutex lock_; // for everything below

@@ -46,7 +46,7 @@ bool FrameReader::begin_frame()
     if (there < Header::size) return false;
     const Header header = Header::read(from);
     if (header.length > protocol::max_payload) throw BadFrame("a frame is too long");
-    if (header.kind < Kind::hello || header.kind > Kind::status) throw BadFrame("a frame of an unknown kind");
+    if (!protocol::is_known(header.kind)) throw BadFrame("a frame of an unknown kind");
 
     // A reply's code stands in front of the body, which goes to the caller as it is.
     const std::size_t code_size = header.kind == Kind::reply ? sizeof(std::int32_t) : 0;

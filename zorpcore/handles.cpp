@@ -213,8 +213,12 @@ int32 trpc_blocking_CON_report_event(TessaryServerHandle *handle, int32 con_hand
     if (!report || report->data_length < 0) return ZORPCORE_MALFORMED;
     const bool has_data = report->data;
     const View data(static_cast<const char *>(report->data), has_data ? static_cast<std::size_t>(report->data_length) : 0);
-    return connection->report(con_handle, {report->code, report->sub_state, report->value, report->index, has_data, data},
-                              in_seconds(own_call_seconds));
+    try {
+        return connection->report(con_handle, {report->code, report->sub_state, report->value, report->index, has_data, data},
+                                  in_seconds(own_call_seconds));
+    } catch (const std::bad_alloc &) {
+        return ZORPCORE_MALFORMED;
+    }
 }
 
 int32 tessary_is_pipe(TessaryServerHandle *) { return 0; } // every connection runs over a socket

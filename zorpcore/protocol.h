@@ -16,17 +16,19 @@ inline constexpr std::uint32_t max_payload = 256u << 20; // a frame that announc
 inline constexpr std::uint32_t event_window = 4u << 20;  // see Kind::window
 
 enum class Kind : std::uint8_t {
-    hello = 1, // client: Hello
-    welcome,   // server: Welcome; a negative code refuses the connection, and the server closes it
-    call,      // client: Call and the request
-    reply,     // server: int32 code, then the reply, if there is one
-    alive,     // server: still working on the call; the client's idle timeout starts again
-    event,     // server: Event
-    report,    // client: int32 event channel and an Event, to be pushed to whoever is interested
-    window,    // client: uint32 bytes of events that its callbacks have taken. A server pushes no event while
-               // event_window bytes or more are on their way, so a slow callback holds the server back, not the memory.
-    status     // server: int32, non-zero while it sleeps. The first one tells the client that the event channel is up.
+    hello = 1,   // client: Hello
+    welcome,     // server: Welcome; a negative code refuses the connection, and the server closes it
+    call,        // client: Call and the request
+    reply,       // server: int32 code, then the reply, if there is one
+    alive,       // server: still working on the call; the client's idle timeout starts again
+    event,       // server: Event
+    report,      // client, sealed: int32 event channel and an Event, to be pushed to whoever is interested
+    window,      // client: uint32 bytes of events that its callbacks have taken. A server pushes no event while
+                 // event_window bytes or more are on their way, so a slow callback holds the server back, not the memory.
+    status,      // server: int32, non-zero while it sleeps. The first one tells the client that the event channel is up.
+    sealed_event // server, sealed: Event. See sealing_call.
 };
+constexpr bool is_known(Kind kind) { return kind >= Kind::hello && kind <= Kind::sealed_event; }
 
 struct Header {
     static constexpr std::size_t size = 9;
@@ -96,5 +98,9 @@ struct Event {
 // The service call by which a client says which event classes it wants: "<code> <0 or 1>". Being a call, it is in force
 // when it returns.
 inline constexpr std::string_view interest_call = "trpc_set_interest";
+
+// The service call by which a client says whether its events are to be sealed: "0" or "1". It holds for every event behind its
+// reply, whenever the interest was set. A connection begins without.
+inline constexpr std::string_view sealing_call = "trpc_seal_events";
 
 } // namespace zorpcore::protocol

@@ -225,6 +225,9 @@ typedef struct zorpcore_event { /* what a callback gets, valid during the call; 
 typedef void (*zorpcore_event_callback)(zorpcore_event *event, void *state);
 int32 trpc_get_con_handle(int32 uid); /* the connection's event channel, 0 or more; negative: none */
 int32 tessary_lookup_con_handle(TessaryServerHandle *handle);
+/* After a result of 0 with sealed, the handle's events arrive sealed: those of every interest, and over its later connections
+ * too. So the interests have no use for their own flag. Reports are always sealed. */
+int32 con_seal_events(int32 uid, int32 sealed);
 int32 con_set_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
 int32 con_unset_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
 /* Sets or withdraws several in their order, and waits only once for a server that keeps silent. Negative: it may have missed one. */

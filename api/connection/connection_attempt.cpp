@@ -212,7 +212,7 @@ bool Attempt::ask_for_encryption()
     if (connecting_.record && read(handle_->encrypted))
         return trpc_blocking_INIT_encrypt(handle_, connecting_.ticket) == TESSARY_RESULT_OK;
     if (read(handle_->trpc_version) >= 12) write(handle_->encrypted, 0);
-    return true;
+    return !read(handle_->encrypted) || con_seal_events(read(handle_->uid), 1) >= 0; // older versions begin encrypted
 }
 
 bool Attempt::passes_probes()

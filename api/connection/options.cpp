@@ -26,7 +26,8 @@ int32 ask_server(TessaryServerHandle *handle, const char *name, TessaryNBTicket 
 TessaryResult switch_encryption(TessaryServerHandle *handle, const char *name, int32 encrypted, TessaryNBTicket *ticket)
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
-    const int32 code = ask_server(handle, name, ticket);
+    int32 code = ask_server(handle, name, ticket);
+    if (code >= 0) code = con_seal_events(read(handle->uid), encrypted);
     if (code < 0) return tessary_client_trpc_map_return_codes(code, handle, name);
     write(handle->encrypted, encrypted);
     return TESSARY_RESULT_OK;

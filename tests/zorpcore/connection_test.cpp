@@ -416,6 +416,8 @@ TEST(HostileServer, LosesItsConnection)
         [&](Puppet &server) { server.say(Kind::reply, server.call + 1, [](Writer &to) { to.number(0); }); },
         [&](Puppet &server) { server.say(Kind::status, 0, [](Writer &to) { to.number(std::int64_t{0}); }); },
         [&](Puppet &server) { server.say(Kind::event, 0, [](Writer &to) { to.number(0); }); },
+        [&](Puppet &server) { server.say(Kind::sealed_event, 0, [](Writer &) {}); },
+        [&](Puppet &server) { server.say(Kind::sealed_event, 0, [](Writer &to) { to.raw(Bytes(64)); }); },
         [&](Puppet &server) { server.say(Kind::call, 0, [](Writer &) {}); },
         [&](Puppet &server) {
             const Bytes data(protocol::event_window);
