@@ -2,7 +2,7 @@
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
-packages=(cmake g++ libgmock-dev libgtest-dev libssl-dev ninja-build pkg-config)
+packages=(cmake g++ libcjson-dev libgmock-dev libgtest-dev libssl-dev ninja-build pkg-config)
 missing=()
 for package in "${packages[@]}"; do
   dpkg-query -W -f '${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
@@ -19,6 +19,6 @@ build() {
   local folder=$1 targets=() && shift
   while (($#)) && [ "$1" != -- ]; do targets+=("$1") && shift; done
   (($#)) && shift
-  cmake -S . -B "$folder" -G Ninja "$@" >/dev/null
+  cmake -S . -B "$folder" -G Ninja -DCMAKE_CXX_COMPILER_LAUNCHER="$(command -v ccache || true)" "$@" >/dev/null
   cmake --build "$folder" ${targets[@]+--target "${targets[@]}"}
 }

@@ -5,7 +5,6 @@
 #include <chrono>
 #include <cstring>
 #include <deque>
-#include <ranges>
 #include <system_error>
 #include <thread>
 #include <unordered_map>
@@ -78,7 +77,7 @@ struct Entry {
     bool probed = false; // the server has answered for itself, so the record is complete
 };
 
-// Keyed by address, and remembered in the order in which they were found.
+// Keyed by address, and remembered in the order in which they were found, the latest first.
 class Entries {
 public:
     Entry *find(const std::string &address)
@@ -88,12 +87,12 @@ public:
     }
     Entry &add(Server server)
     {
-        Entry &entry = entries_.emplace_back();
+        Entry &entry = entries_.emplace_front();
         entry.server = std::move(server);
         by_address_.emplace(entry.server->ip_address, &entry);
         return entry;
     }
-    auto latest_first() { return std::views::reverse(entries_); }
+    std::deque<Entry> &latest_first() { return entries_; }
 
 private:
     std::deque<Entry> entries_;
