@@ -84,7 +84,8 @@ ZORP_REMOTE TessaryResult AUTH_setPassword(
 /* Whether a new password is good enough: 8 to 15 characters (UTF-8) that aren't all the same. Needs no server. */
 ZORP_LOCAL TessaryResult AUTH_analyzePassword(ZORP_MASKED const char *password);
 
-/* By the server's own rule. A server without one takes every password. */
+/* By the server's own rule. A server without one takes every password. The password travels plain unless the
+ * connection is encrypted (INIT_encrypt) or has TLS. */
 ZORP_CLIENT TessaryResult AUTH_analyzePasswordEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_MASKED const char *password,

@@ -216,6 +216,15 @@ typedef enum TessaryResult ZORP_INT32_ENUM {
     TESSARY_RESULT_IMPOSE_TEMPLATE_NOT_LOCKED = -1303 ZORP_MEANS("The imposition template must be locked before it can be changed.")
 } TessaryResult;
 
+/* Threads. Any number of threads may call on one server handle at once, and wait for, ask or cancel one ticket. None may
+ * begin to use a handle or a ticket while another disconnects or destroys it. Records, lists and outputs have no lock.
+ * Callbacks run beside the application's own threads:
+ *  - those of subscriptions on one thread of the library for each server handle, one at a time and in the order of the
+ *    events, so a slow one holds up that handle's other events;
+ *  - those of a search on the thread that runs it: the caller's without a ticket, else one of the library;
+ *  - those of a ticket one at a time, on the thread that advances or ends its call, or on the registering thread, before
+ *    the registration returns, when they are due already. */
+
 typedef struct TessaryServerHandle TessaryServerHandle;
 
 /* One connection to one print server. A zeroed record is ready for a connect operation. Only the library writes it. */

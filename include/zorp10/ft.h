@@ -47,9 +47,10 @@ ZORP_CLIENT TessaryResult FT_openSession(
 
 ZORP_REMOTE TessaryResult FT_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Whole files. Their tickets show the progress. */
+/* Whole files. Their tickets show the progress, except for FT_streamFile. */
 
-/* A file that is already there is replaced. */
+/* An upload first deletes the file that is already there. An empty local file has nothing to write, so it leaves no file
+ * on the server at all. */
 ZORP_CLIENT TessaryResult FT_putFile(
     TessarySessionHandle *handle,
     const char *localFileName,
@@ -63,7 +64,8 @@ ZORP_CLIENT TessaryResult FT_putFileEx(
     const char *remoteFileName,
     ZORP_TICKET);
 
-/* Faster than FT_putFile where the server takes one-way writes, but the server doesn't confirm what it got. */
+/* Faster than FT_putFile where the server takes one-way writes, but the server doesn't confirm what it got. It
+ * ends with an empty write, of which a server may make an empty file. */
 ZORP_CLIENT TessaryResult FT_pushFile(
     TessarySessionHandle *handle,
     const char *localFileName,
@@ -87,7 +89,9 @@ ZORP_CLIENT TessaryResult FT_getFileEx(
     ZORP_TICKET);
 
 /* The server sends the file without being asked for each piece. A session carries one such file at a time. After a failure
- * the server may still be sending: go on with another session. */
+ * the server may still be sending: go on with another session. Unlike FT_getFile it shows no progress, notices a cancel
+ * only when it has ended, and is one remote call, so the whole file must be sent within the handle's timeout. The local
+ * file is emptied first, also when the remote one turns out to be missing. */
 ZORP_CLIENT TessaryResult FT_streamFile(
     TessarySessionHandle *handle,
     const char *remoteFileName,

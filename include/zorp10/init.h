@@ -12,7 +12,8 @@ ZORP_BEGIN
  * NULL: then nobody is logged in. max_tries 0 means no limit. With auto_reconnect the call goes on for as long as the
  * connection, and its texts must stay in place as long: give it a ticket, and cancel that to end both. It also ends when
  * the server refuses to take the user back or max_tries run out. *server_handle is NULL then, and calls on the old
- * handle are refused until the ticket is destroyed. */
+ * handle are refused until the ticket is destroyed. If another call is running on the handle at that moment, the result
+ * is TESSARY_RESULT_BUSY in place of the reason, and the handle stays and still wants its INIT_disconnect. */
 ZORP_CLIENT TessaryResult INIT_connect(
     const char *hostname,
     const char *username,
@@ -193,10 +194,15 @@ ZORP_CLIENT TessaryResult INIT_setClientVersion(
     ZORP_TICKET);
 
 /* With do_copy, background calls work on copies of their inputs, which the caller may then change or release at
- * once. */
+ * once. A session record isn't copied: like the handle and the outputs, it must stay in place until the call ends. */
 ZORP_LOCAL TessaryResult INIT_copyNBInputBuffers(TessaryServerHandle *handle, boolean do_copy);
 
-/* Enciphers whole requests and replies. User names, passwords and keys always are. */
+/* Enciphers whole requests, replies and events from now on: also the events of subscriptions that already run, and also
+ * after a reconnection. The names of calls and the sizes of messages stay visible.
+ *
+ * Without it only logins, passwords and keys are enciphered, and AUTH_analyzePasswordEx sends even its password plain,
+ * unless the connection has TLS. Either way the cipher keeps out those who listen, not an impostor: only TLS ("/ssl";
+ * "/sslopt" falls back to none) proves who the server is. */
 ZORP_CLIENT TessaryResult INIT_encrypt(TessaryServerHandle *handle, ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult INIT_unencrypt(TessaryServerHandle *handle, ZORP_TICKET);
