@@ -96,9 +96,4 @@ void forbid_repetition()
     if (BodyRun::innermost()) BodyRun::innermost()->repeatable = false;
 }
 
-void begin_set_up()
-{
-    if (BodyRun::innermost()) BodyRun::innermost()->sets_up = true;
-}
-
 } // namespace zorp10

@@ -71,14 +71,13 @@ extern thread_local bool outputs_arrived;
 // One run of a body by its retry layer, for as long as it lives.
 class BodyRun {
 public:
-    BodyRun() : sets_up(innermost_ && innermost_->sets_up), outer_(innermost_) { innermost_ = this; }
+    BodyRun() : outer_(innermost_) { innermost_ = this; }
     ~BodyRun() { innermost_ = outer_; }
     BodyRun(const BodyRun &) = delete;
     BodyRun &operator=(const BodyRun &) = delete;
 
     bool went_out = false; // a request that must not be repeated
     bool repeatable = true;
-    bool sets_up; // the connection of its calls
 
     static BodyRun *innermost() { return innermost_; }
     static void note_request()

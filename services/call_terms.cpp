@@ -15,8 +15,9 @@ CallTerms::CallTerms(const TessaryServerHandle *handle, const Terms &terms)
     : handle_(handle), terms_(of(handle)), outer_(std::exchange(innermost, this))
 {
     if (terms.seconds > 0) terms_.seconds = terms.seconds;
-    if (!terms.waits) terms_.waits = false;
     if (terms.connection != 0) terms_.connection = terms.connection;
+    if (!terms.waits || terms.sets_up) terms_.waits = false;
+    if (terms.sets_up) terms_.sets_up = true;
     if (terms.given_up_with) terms_.given_up_with = terms.given_up_with;
 }
 
@@ -38,10 +39,7 @@ int32 time_limit(TessaryServerHandle *handle)
     return own > 0 ? own : read(handle->timeout_seconds);
 }
 
-int32 patience_of(TessaryServerHandle *handle)
-{
-    const int32 seconds = read(handle->timeout_seconds);
-    return seconds < 1 ? usual_seconds : seconds;
-}
+int32 patience_of(TessaryServerHandle *handle) { return patience_of(read(handle->timeout_seconds)); }
+int32 patience_of(int32 seconds) { return seconds < 1 ? usual_seconds : seconds; }
 
 } // namespace zorp10

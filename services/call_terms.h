@@ -10,6 +10,9 @@ struct Terms {
     bool waits = true;        // for a lost connection to be re-established
     int32 connection = 0;     // not 0: the only one that they may go over
     TicketId given_up_with{}; // once this is cancelled, nothing is repeated
+    // The calls set up the connection that they go over. They don't wait for it and don't keep it from being closed. What other
+    // servers have said of their interfaces doesn't count for them, and they leave no such answer behind.
+    bool sets_up = false;
 };
 
 // While it lives, the calls that this thread runs over the handle have these terms. A call on a ticket runs on another thread.
@@ -46,5 +49,6 @@ int32 time_limit(TessaryServerHandle *handle);
 
 // The handle's time limit, for a wait that has to end also where the application has set none.
 int32 patience_of(TessaryServerHandle *handle);
+int32 patience_of(int32 seconds); // the same for a limit that isn't the handle's
 
 } // namespace zorp10

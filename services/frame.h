@@ -179,9 +179,6 @@ Slot clocked(const Operation &, const Slot *arguments); // the retry layer of an
 // What a body written by hand can say to the retry layer that runs it. All speak of this thread's innermost such body.
 bool request_went_out();  // since the body started, a call marked as not to be repeated reached the wire
 void forbid_repetition(); // whatever the result, this body isn't run again for this call
-// The body's calls from now on set up the connection that they go over. They don't wait for it to be re-established, which is
-// up to this body, and don't keep it from being closed.
-void begin_set_up();
 
 // From typed C functions to slots and back.
 template <class Result, class... Arguments>

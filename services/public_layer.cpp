@@ -1,5 +1,6 @@
 // The layers on both sides of a thread change: the one that the application calls, and the one that the core runs.
 #include "services/argument_block.h"
+#include "services/call_terms.h"
 #include "services/outputs.h"
 #include "services/trace.h"
 
@@ -99,7 +100,7 @@ TessaryResult start(const Operation &operation, const Slot *arguments, TessarySe
     if (!block) return TESSARY_RESULT_GENERAL_FAILURE;
 
     TessaryServerHandle *const earlier = ticket->server_handle;
-    const bool sets_up = !given && BodyRun::innermost() && BodyRun::innermost()->sets_up;
+    const bool sets_up = !given && CallTerms::of(handle).sets_up;
     ticket->server_handle = sets_up ? nullptr : handle;
     const int32 started = trpc_nb_spawn2(ticket, operation.nonblocking, block.get(), work_of(operation), operation.name,
                                          handle ? read(handle->uid) : -1);

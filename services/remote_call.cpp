@@ -8,10 +8,10 @@ namespace zorp10 {
 namespace {
 
 // 0: the server has the call with another interface, and it isn't made. 1: the same. Anything else: not known. Questions for
-// its version, which return nothing, go to every server.
+// its version, which return nothing, go to every server, and so does the set-up of a connection.
 int32 pass_gate(const Operation &operation, TessaryServerHandle *handle)
 {
-    if (operation.returns == Operation::Returns::nothing) return -1;
+    if (operation.returns == Operation::Returns::nothing || CallTerms::of(handle).sets_up) return -1;
     int32 answer = operation.fingerprint.load(std::memory_order_relaxed);
     if (answer == -1) {
         answer = trpc_client_fingerprint_lookup(handle, operation.call_fingerprint, operation.interface_fingerprint);
@@ -20,17 +20,24 @@ int32 pass_gate(const Operation &operation, TessaryServerHandle *handle)
     return answer;
 }
 
+// Since the call was let through, its connection may have been closed, or replaced by one that isn't ready for it yet.
+bool is_open(const Wire &wire, TessaryServerHandle *handle)
+{
+    return wire.out && wire.in && state_of(handle) == TESSARY_RESULT_OK;
+}
+
 int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, const Wire &wire, bool confirmed,
            CoreBlock &reply)
 {
     if (has_bad_count(operation, arguments)) return ZORPCORE_BAD_COUNT;
+    if (!is_open(wire, handle)) return ZORPCORE_NO_CONNECTION;
     char *encoded = nullptr;
     const int32 length = operation.encode(wire, &encoded, arguments);
     const CoreBlock request(encoded);
     if (length < 0) return length;
 
     tshx *const record = tessary_get_tshx(handle);
-    const char *const position = wire.out && wire.out->buffer ? wire.out->buffer + wire.out->offset : nullptr;
+    const char *const position = wire.out->buffer ? wire.out->buffer + wire.out->offset : nullptr;
     char *answer = nullptr;
     const int32 code = trpc_call(
         wire.uid, operation.name, request.get(), length, position, &answer, wire.version, operation.family->major,

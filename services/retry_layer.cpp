@@ -3,6 +3,7 @@
 
 #include "services/call.h"
 #include "services/call_terms.h"
+#include "services/connection_state.h"
 #include "services/waiting.h"
 
 namespace zorp10 {
@@ -40,7 +41,7 @@ private:
 bool is_kept_alive(TessaryServerHandle *handle)
 {
     tshx *const record = tessary_get_tshx(handle);
-    return record && read(record->reconnect_ticket);
+    return record && read(record->reconnect_ticket) && read(record->fubar) != given_up;
 }
 
 // Any state of a NULL handle will do.
@@ -76,7 +77,7 @@ Slot retry_layer(const Operation &operation, const Slot *arguments)
     for (;;) {
         if (handle && read(handle->self) != handle) return Slot(TESSARY_RESULT_INVALID_HANDLE);
         const int32 limit = handle ? time_limit(handle) : 0;
-        bool waiting = handle && terms.waits && !run.sets_up && is_kept_alive(handle);
+        bool waiting = handle && terms.waits && is_kept_alive(handle);
 
         const Slot result = attempt(operation, arguments, handle, counts);
         if (nb_is_canceled(ticket)) return Slot(TESSARY_RESULT_CANCELED);

@@ -19,12 +19,8 @@ public:
         TessaryNBTicket ticket = record();
         return *this && nb_is_canceled(&ticket);
     }
-    // False: refused, since the ticket is cancelled.
-    bool report(int32 count_increment, float32 percent) const
-    {
-        TessaryNBTicket ticket = record();
-        return !*this || nb_update_progress(&ticket, count_increment, percent) != 1;
-    }
+    // False: refused, since the ticket is cancelled. The application's progress callback may run in here.
+    bool report(int32 count_increment, float32 percent) const;
 
 private:
     static constexpr int64 none = -1;

@@ -92,7 +92,7 @@ int32 tessary_is_tls(TessaryServerHandle *handle)
 int32 check_monitor_host_status(int32 uid)
 {
     const auto connection = Connection::find(uid);
-    return connection ? connection->status() : 0;
+    return connection && !connection->lost() ? connection->status() : 0; // nobody would hear of its waking
 }
 
 int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, const char *, char **reply, int32 version,

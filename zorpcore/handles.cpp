@@ -193,12 +193,11 @@ int32 tessary_check_for_existing_server_handle(TessaryServerHandle *handle)
     return connection && !connection->lost();
 }
 
-int32 tessary_get_server_status_event(TessaryServerHandle *handle)
+int32 tessary_get_server_status_event(TessaryServerHandle *handle, int32 seconds)
 {
     const auto connection = connection_of(handle);
     if (!connection) return ZORPCORE_NO_CONNECTION;
-    const int32 seconds = read(handle->timeout_seconds);
-    return connection->wait_for_status(in_seconds(seconds < 1 ? own_call_seconds : seconds)) ? 0 : ZORPCORE_NO_REPLY;
+    return connection->wait_for_status(in_seconds(seconds)) ? 0 : ZORPCORE_NO_REPLY;
 }
 
 int32 tessary_lookup_con_handle(TessaryServerHandle *handle)

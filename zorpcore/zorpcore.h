@@ -186,8 +186,8 @@ void tessary_init_packager(TessaryServerHandle *handle, tshx *record);
 void tessary_uninit_packager(TessaryServerHandle *handle, tshx *record, int32 killpack);
 int32 tessary_check_for_existing_server_handle(TessaryServerHandle *handle); /* non-zero: in use */
 void tessary_core_redirect_localhost(const char **host, int32 *port);
-int32 tessary_get_server_status_event(TessaryServerHandle *handle); /* 0: it arrived */
-int32 check_monitor_host_status(int32 uid);                         /* non-zero: the server sleeps */
+int32 tessary_get_server_status_event(TessaryServerHandle *handle, int32 seconds); /* 0: it arrived in time */
+int32 check_monitor_host_status(int32 uid); /* non-zero: the server sleeps, and the connection stands */
 int32 tessary_get_connection_address(int32 uid, struct sockaddr **address, socklen_t *length);
 int32 tessary_is_pipe(TessaryServerHandle *handle);
 int32 tessary_is_tls(TessaryServerHandle *handle);

@@ -7,6 +7,7 @@
 #include "api/connection/connection_record.h"
 #include "core/debug.h"
 #include "layers.h"
+#include "services/ticket_id.h"
 
 namespace zorp10 {
 namespace {
@@ -27,11 +28,13 @@ bool is_refusal(TessaryResult result)
     return result == TESSARY_RESULT_ACCESS_DENIED || result == TESSARY_RESULT_ITEM_NOT_FOUND;
 }
 
+bool is_given_up(const Connecting &connecting) { return connecting.record && read(connecting.record->fubar) == given_up; }
+
 TessaryResult attempt_until_connected(const Connecting &connecting)
 {
     const int32 most = connecting.settings.max_tries;
     TessaryResult result = TESSARY_RESULT_CONNECTION_FAILED;
-    for (int32 attempt = 0; most == 0 || attempt < most; ++attempt) {
+    for (int32 attempt = 0; (most == 0 || attempt < most) && !is_given_up(connecting); ++attempt) {
         std::this_thread::sleep_for(pause_before(attempt));
         if (attempt > 0 && nb_is_canceled(connecting.ticket)) break; // an attempt may take long
         // A signal from an earlier connection. The next one's first signal has to be noticed, whenever it comes.
@@ -99,6 +102,10 @@ TessaryResult stay_connected(Connecting &connecting)
             DEBUG_TRACE("init_connect: auto_reconnect: we have been canceled...\n");
             return TESSARY_RESULT_CANCELED;
         }
+        if (result != TESSARY_RESULT_OK && is_given_up(connecting)) { // all that is left to come is the disconnect
+            nb_block_until_canceled(connecting.ticket);
+            break;
+        }
         if (result != TESSARY_RESULT_OK) {
             DEBUG_TRACE("init_connect: auto_reconnect: exceeded max retries...\n");
             return is_refusal(result) ? result : TESSARY_RESULT_TIMEOUT;
@@ -107,7 +114,7 @@ TessaryResult stay_connected(Connecting &connecting)
         DEBUG_TRACE("init_connect: auto_reconnect: (%s:%d) indicating progress...\n", connecting.settings.hostname,
                     connecting.settings.port);
         DEBUG_TRACE("init_connect: tshx:fubar == %p:%d\n", traced, read(record->fubar));
-        if (nb_update_progress(connecting.ticket, 1, 0) != 0) break;
+        if (!TicketId(connecting.ticket).report(1, 0)) break;
         waiter.wait_for_signal();
         if (nb_check_canceled_oneshot(connecting.ticket)) break;
         DEBUG_TRACE("init_connect: auto_reconnect: handle is now fubar, disconnecting (tshx %p)...\n", traced);
@@ -126,6 +133,7 @@ TessaryServerHandle *new_handle(const ConnectSettings &settings)
     if (!handle || !create_or_set_new_tshx(handle.get(), settings.hostname, settings.protocol, nullptr, settings.port))
         return nullptr;
     handle->timeout_seconds = settings.timeout_seconds;
+    handle->self = handle.get(); // it can be disconnected as soon as the application sees it
     return handle.release();
 }
 
@@ -171,7 +179,6 @@ TessaryResult init_connect(ConnectSettings settings, TessaryServerHandle *handle
     settings.application_key = key.get();
     if (settings.max_tries < 0) settings.max_tries = settings.auto_reconnect ? 0 : 2;
     const Connecting connecting{settings, ticket, handle, handle_out};
-    begin_set_up();
     return settings.auto_reconnect ? keep_connected(connecting) : attempt_until_connected(connecting);
 }
 

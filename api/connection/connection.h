@@ -26,7 +26,7 @@ struct Connecting {
     ConnectSettings settings;
     TessaryNBTicket *ticket;
     TessaryServerHandle *handle;      // NULL: every attempt makes a new one
-    TessaryServerHandle **handle_out; // where it goes then
+    TessaryServerHandle **handle_out; // where it goes once it is connected
     tshx *record = nullptr;           // that an automatic connection keeps for its next attempt
     bool connected_before = false;
 };
@@ -46,26 +46,7 @@ bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, S
 bool always_check_certain_features(TessaryServerHandle *handle, ServerTraits &traits);
 TessaryResult log_in(const Connecting &connecting, TessaryServerHandle *handle);
 // Every step is made, also after a failed one. The last failure counts.
-TessaryResult introduce_application(const Connecting &connecting, TessaryServerHandle *handle, tshx *record, int32 port,
-                                    int32 timeout_seconds);
-
-// The time limit of calls on a handle while the library itself makes them. The handle's own limit then comes back, unless the
-// application has set another meanwhile.
-class TimeLimit {
-public:
-    TimeLimit(TessaryServerHandle *handle, int32 seconds)
-        : place_(handle->timeout_seconds), seconds_(seconds), earlier_(place_.exchange(seconds))
-    {
-    }
-    ~TimeLimit() { place_.compare_exchange_strong(seconds_, earlier_); }
-    TimeLimit(const TimeLimit &) = delete;
-    TimeLimit &operator=(const TimeLimit &) = delete;
-
-private:
-    std::atomic_ref<int32> place_;
-    int32 seconds_;
-    const int32 earlier_;
-};
+TessaryResult introduce_application(const Connecting &connecting, TessaryServerHandle *handle, tshx *record, int32 port);
 
 // Closes the connection of the handle that *place holds and releases everything behind the handle, not the handle itself.
 // An automatic connection is closed by the connect call that keeps it; *place is NULL then, since that call may own the
@@ -75,6 +56,10 @@ TessaryResult init_disconnect_ex(TessaryServerHandle **place, TessaryNBTicket *t
 // The same at the end of the connect call that keeps the connection. The handle and what is behind it go with that call's
 // ticket: the application hasn't asked for the end, and its threads may be about to use them.
 TessaryResult end_kept_connection(TessaryServerHandle *handle, TessaryNBTicket *connect);
+
+// The same for a failed attempt, which takes no refusal: calls that the application has begun on the handle lose their
+// connection.
+void end_failed_connection(TessaryServerHandle *handle);
 
 // Closes the connection and keeps the handle and its record for the next one. The record may be NULL. With killpack the
 // handle's events end too.

@@ -10,6 +10,7 @@
 #include "api/shared/credentials.h"
 #include "core/debug.h"
 #include "layers.h"
+#include "services/call_terms.h"
 
 namespace zorp10 {
 namespace {
@@ -18,7 +19,6 @@ constexpr int32 newest_version = 20;
 constexpr int32 default_port = 8021;
 constexpr int32 tls_ports = 10000; // a server's TLS port lies so far above its plain one
 constexpr int32 version_not_agreed = -28;
-constexpr int32 patience = 128; // in seconds, where the application sets no limit
 
 enum Tls : int32 { plain, required, optional };
 
@@ -62,8 +62,9 @@ private:
 
     const Connecting &connecting_;
     const ConnectSettings &settings_ = connecting_.settings;
-    TessaryServerHandle *handle_;
-    const int32 limit_ = settings_.timeout_seconds < 1 ? patience : settings_.timeout_seconds;
+    TessaryServerHandle *const handle_;
+    const int32 limit_ = patience_of(settings_.timeout_seconds);
+    const CallTerms terms_{handle_, {.seconds = limit_, .sets_up = true}};
 
     const char *host_ = settings_.hostname;
     int32 port_ = settings_.port;
@@ -187,7 +188,7 @@ TessaryResult Attempt::set_up(int32 uid, int32 version)
     DEBUG_TRACE("CHECKPOINT 2...\n");
     write(handle_->trpc_version, version);
     write(handle_->uid, uid);
-    if (connecting_.record) write(connecting_.record->fubar, not_ready);
+    if (connecting_.record) change_state(connecting_.record, not_ready);
     DEBUG_TRACE("CHECKPOINT 3...\n");
     // Later the handle has the name that the server knows, or what INIT_reviseConnection has put in its place.
     if (!connecting_.connected_before)
@@ -195,11 +196,9 @@ TessaryResult Attempt::set_up(int32 uid, int32 version)
     DEBUG_TRACE("CHECKPOINT 4...\n");
     tessary_init_packager(handle_, connecting_.record);
 
-    // Every call on the handle has this limit now, the application's on other threads too.
-    const TimeLimit limit(handle_, limit_);
     if (!ask_for_encryption()) return TESSARY_RESULT_CONNECTION_FAILED;
     DEBUG_TRACE("CHECKPOINT 5...\n");
-    if (connecting_.record) write(connecting_.record->fubar, connected); // from here on calls are let through
+    if (connecting_.record) change_state(connecting_.record, connected); // from here on calls are let through
     if (!passes_probes() || is_too_old(version)) return TESSARY_RESULT_CONNECTION_FAILED;
     DEBUG_TRACE("CHECKPOINT 7...\n");
     const TessaryResult result = log_in(connecting_, handle_);
@@ -241,7 +240,7 @@ TessaryResult Attempt::finish()
     write(record->archive_workaround, traits_.archive_workaround);
     write(record->event_con_handle, -1);
     write(record->event_channel_ready, 0);
-    return introduce_application(connecting_, handle_, record, port_, limit_);
+    return introduce_application(connecting_, handle_, record, port_);
 }
 
 void Attempt::close()
@@ -249,7 +248,7 @@ void Attempt::close()
     if (connecting_.record)
         init_do_the_core_disconnect(handle_, connecting_.record, 0);
     else
-        init_disconnect_ex(&handle_, nullptr);
+        end_failed_connection(handle_);
 }
 
 } // namespace
@@ -263,20 +262,17 @@ TessaryResult init_connect_once(const Connecting &connecting)
         tessary_trace1(__FILE__, __LINE__, "ERROR: tessary server handle is already in use\n");
         return TESSARY_RESULT_INVALID_HANDLE;
     }
-    TessaryServerHandle *handle = connecting.handle;
-    if (!handle) {
-        handle = static_cast<TessaryServerHandle *>(tessary_core_calloc(1, sizeof *handle));
-        if (!handle) return TESSARY_RESULT_GENERAL_FAILURE;
-        write(*connecting.handle_out, handle);
+    std::unique_ptr<TessaryServerHandle, CoreFree> made;
+    if (!connecting.handle) {
+        write(*connecting.handle_out, nullptr);
+        made.reset(static_cast<TessaryServerHandle *>(tessary_core_calloc(1, sizeof(TessaryServerHandle))));
+        if (!made) return TESSARY_RESULT_GENERAL_FAILURE;
     }
 
-    const TessaryResult result = Attempt(connecting, handle).run();
+    const TessaryResult result = Attempt(connecting, made ? made.get() : connecting.handle).run();
     DEBUG_TRACE("CHECKPOINT 17 (result=%d)...\n", result);
-    // Only calls of the application can keep it open.
-    if (result != TESSARY_RESULT_OK && !connecting.handle && read(handle->uid) <= 0) {
-        write(*connecting.handle_out, nullptr);
-        tessary_core_free(handle);
-    }
+    // No sooner: a failure would free it under the threads that have seen it, and their disconnect under the attempt.
+    if (made && result == TESSARY_RESULT_OK) std::atomic_ref(*connecting.handle_out) = made.release();
     return result;
 }
 

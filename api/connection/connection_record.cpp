@@ -44,6 +44,14 @@ tshx *new_record(const char *protocol, int32 port)
 
 } // namespace
 
+bool change_state(tshx *record, ConnectionState state)
+{
+    const std::atomic_ref field(record->fubar);
+    for (int32 seen = field; seen != given_up;)
+        if (field.compare_exchange_weak(seen, state)) return true;
+    return false;
+}
+
 tshx *create_or_set_new_tshx(TessaryServerHandle *handle, const char *hostname, const char *protocol, tshx *existing, int32 port)
 {
     tshx *const linked = handle ? tessary_get_tshx(handle) : nullptr;

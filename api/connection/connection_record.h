@@ -1,12 +1,12 @@
 // The record behind a connected server handle and the link by which the core finds it.
 #pragma once
 
-#include "zorpcore.h"
+#include "services/connection_state.h"
 
 namespace zorp10 {
 
-// What a record's field fubar says. Calls are let through only while it is connected.
-enum ConnectionState : int32 { connected = 0, given_up = 1, not_ready = 2222, disconnected = 3333 };
+// False, with nothing changed: the application has given the connection up.
+bool change_state(tshx *record, ConnectionState state);
 
 // Links the handle to a record, the existing one or a new one with its defaults, and gives that record. The handle's
 // earlier host buffer is released, unless it already links to the existing record; hostname may be the text in it.

@@ -1,11 +1,14 @@
 // Closing connections. Everything that does so comes through here.
+#include <chrono>
 #include <mutex>
+#include <thread>
 
 #include "api/connection/connection.h"
 #include "api/connection/connection_record.h"
 #include "api/shared/credentials.h"
 #include "core/debug.h"
 #include "layers.h"
+#include "services/call_terms.h"
 
 namespace zorp10 {
 namespace {
@@ -152,16 +155,33 @@ TessaryResult end_kept_connection(TessaryServerHandle *handle, TessaryNBTicket *
     return TESSARY_RESULT_OK;
 }
 
+void end_failed_connection(TessaryServerHandle *handle)
+{
+    std::unique_lock deciding(decision);
+    if (read(handle->self) != handle) return; // the application was faster
+    write(handle->self, nullptr);
+    deciding.unlock();
+    close(handle, tessary_get_tshx(handle));
+
+    // Calls end soon without their connection. One that doesn't keeps what it may still look at.
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(time_limit(handle));
+    while (other_calls(handle, nullptr)) {
+        if (std::chrono::steady_clock::now() > limit) return;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    clear(handle);
+}
+
 void init_do_the_core_disconnect(TessaryServerHandle *handle, tshx *record, int32 killpack)
 {
     const int32 uid = read(handle->uid);
     // The handle keeps the number of a closed connection: its events are still found by it.
-    const bool closed = record && std::atomic_ref(record->fubar).exchange(disconnected) == disconnected;
+    if (record) change_state(record, disconnected);
     if (uid <= 0) return;
     DEBUG_TRACE("init_do_the_core_disconnect: disconnecting old fubar connection... (tshx %p, uid %d, killpack %d)\n",
                 static_cast<void *>(record), uid, killpack);
     tessary_uninit_packager(handle, record, killpack);
-    if (!closed) tessary_trpc_io_disconnect(uid);
+    tessary_trpc_io_disconnect(uid);
     DEBUG_TRACE("init_do_the_core_disconnect: disconnected old fubar connection... (tshx %p, uid %d, killpack %d)\n",
                 static_cast<void *>(record), uid, killpack);
 }

@@ -5,34 +5,32 @@
 #include <string>
 
 #include "api/connection/connection.h"
-#include "api/shared/credentials.h"
 #include "api/connection/service_call.h"
+#include "api/shared/credentials.h"
+#include "api/shared/owned.h"
 #include "core/debug.h"
 #include "layers.h"
+#include "services/call_terms.h"
 
 namespace zorp10 {
 namespace {
 
 constexpr char masked[] = "********"; // in traces, whatever the text
+constexpr int32 login_seconds = 128;  // whatever the connect allows: the server may have to ask a directory
 
 // The server's features, as long as it lives.
 class Features {
 public:
-    explicit Features(TessaryServerHandle *handle) : result_(FEAT_getFeatureList(handle, &names_, &values_, &count_, nullptr)) {}
-    ~Features()
+    explicit Features(TessaryServerHandle *handle)
+        : result_(FEAT_getFeatureList(handle, names_.out(), values_.out(), names_.count_out(), nullptr))
     {
-        if (result_ != TESSARY_RESULT_OK) return;
-        freeStringList(names_, count_);
-        freeStringList(values_, count_);
     }
-    Features(const Features &) = delete;
-    Features &operator=(const Features &) = delete;
 
     // Whether one of this name is there, with the value if one is given.
     bool has(const char *name, const char *value = nullptr) const
     {
-        for (int32 i = 0; i < count_; ++i)
-            if (equal(names_[i], name) && (!value || equal(values_[i], value))) return true;
+        for (std::size_t i = 0; i < names_.size(); ++i)
+            if (equal(names_[i], name) && (!value || (i < values_.size() && equal(values_[i], value)))) return true;
         return false;
     }
 
@@ -41,9 +39,8 @@ public:
 private:
     static bool equal(const char *one, const char *other) { return one && std::strcmp(one, other) == 0; }
 
-    char **names_ = nullptr;
-    char **values_ = nullptr;
-    int32 count_ = 0;
+    OwnedArray<char *> names_;
+    OwnedArray<char *> values_{names_.count_out()};
     const TessaryResult result_; // the last, since the call fills the others
 };
 
@@ -72,28 +69,22 @@ bool offers_printing(TessaryServerHandle *handle)
 
 bool tells_of_itself(TessaryServerHandle *handle)
 {
-    TessaryServerInfo *info = nullptr;
-    if (SERVER_getInfo(handle, &info, nullptr) != TESSARY_RESULT_OK) {
-        tessary_trace1(__FILE__, __LINE__, "FULLTRPC: SERVER_getInfo missing\n");
-        return false;
-    }
-    SERVER_freeInfo(nullptr, info, nullptr);
-    return true;
+    Owned<TessaryServerInfo, SERVER_freeInfo> info;
+    const bool told = SERVER_getInfo(handle, info.out(), nullptr) == TESSARY_RESULT_OK;
+    if (!told) tessary_trace1(__FILE__, __LINE__, "FULLTRPC: SERVER_getInfo missing\n");
+    return told;
 }
 
 // One kind of device speaks less than it says.
 bool has_full_device(TessaryServerHandle *handle)
 {
-    TessaryDeviceInfo *info = nullptr;
-    if (DEV_getInfo(handle, 0, &info, nullptr) != TESSARY_RESULT_OK) {
-        tessary_trace1(__FILE__, __LINE__, "FULLTRPC: DEV_getInfo missing\n");
-        return false;
-    }
+    Owned<TessaryDeviceInfo, DEV_freeInfo> info;
+    const bool told = DEV_getInfo(handle, 0, info.out(), nullptr) == TESSARY_RESULT_OK;
+    if (!told) tessary_trace1(__FILE__, __LINE__, "FULLTRPC: DEV_getInfo missing\n");
     const std::string_view name(info && info->device_name ? info->device_name : "");
     const std::string_view pretty_name(info && info->pretty_name ? info->pretty_name : "");
     const bool less = name.starts_with("clci") && pretty_name == "2000";
-    DEV_freeInfo(handle, info, nullptr);
-    return !less;
+    return told && !less;
 }
 
 } // namespace
@@ -195,7 +186,7 @@ TessaryResult log_in(const Connecting &connecting, TessaryServerHandle *handle)
 {
     if (!is_login(connecting.settings, credentials_of(handle).username.get())) return TESSARY_RESULT_OK;
     DEBUG_TRACE("INIT CHECKPOINT 8...\n");
-    const TimeLimit limit(handle, 128);
+    const CallTerms terms(handle, {.seconds = login_seconds});
     if (!connecting.connected_before) process_connection_username(handle);
 
     const Credentials credentials = credentials_of(handle);
@@ -218,8 +209,8 @@ namespace {
 // The last steps of the set-up. All are made, also after a failed one, and the last failure counts.
 class Introduction {
 public:
-    Introduction(const Connecting &connecting, TessaryServerHandle *handle, tshx *record, int32 timeout_seconds)
-        : connecting_(connecting), handle_(handle), record_(record), timeout_seconds_(timeout_seconds)
+    Introduction(const Connecting &connecting, TessaryServerHandle *handle, tshx *record)
+        : connecting_(connecting), handle_(handle), record_(record)
     {
     }
 
@@ -232,7 +223,7 @@ public:
 private:
     int32 ask(const char *call, const char *text = nullptr)
     {
-        return service_call(handle_, call, text, timeout_seconds_, connecting_.ticket);
+        return service_call(handle_, call, text, time_limit(handle_), connecting_.ticket);
     }
     int32 tell(const char *call, const char *text)
     {
@@ -245,7 +236,6 @@ private:
     const Connecting &connecting_;
     TessaryServerHandle *const handle_;
     tshx *const record_;
-    const int32 timeout_seconds_;
     TessaryResult result_ = TESSARY_RESULT_OK;
 };
 
@@ -296,18 +286,17 @@ void Introduction::fetch_fingerprints()
 
 void Introduction::await_status()
 {
-    if (tessary_get_server_status_event(handle_) == 0) return;
+    if (tessary_get_server_status_event(handle_, time_limit(handle_)) == 0) return;
     tessary_trace1(__FILE__, __LINE__, "INIT: tessary_get_server_status_event failed! (possible CON handshake timeout)\n");
     result_ = TESSARY_RESULT_TIMEOUT;
 }
 
 } // namespace
 
-TessaryResult introduce_application(const Connecting &connecting, TessaryServerHandle *handle, tshx *record, int32 port,
-                                    int32 timeout_seconds)
+TessaryResult introduce_application(const Connecting &connecting, TessaryServerHandle *handle, tshx *record, int32 port)
 {
     const int32 version = read(handle->trpc_version);
-    Introduction introduction(connecting, handle, record, timeout_seconds);
+    Introduction introduction(connecting, handle, record);
     write(record->ostrel_codebase, 0);
     if (version > 15) introduction.find_codebase();
     DEBUG_TRACE("CHECKPOINT 13...\n");

@@ -7,6 +7,7 @@
 #include "api/shared/credentials.h"
 #include "api/connection/service_call.h"
 #include "layers.h"
+#include "services/call_terms.h"
 
 using zorp10::read;
 using zorp10::write;
@@ -19,7 +20,7 @@ constexpr int32 no_thread_left = -7249;
 
 int32 ask_server(TessaryServerHandle *handle, const char *name, TessaryNBTicket *ticket)
 {
-    return zorp10::service_call(handle, name, nullptr, read(handle->timeout_seconds), ticket);
+    return zorp10::service_call(handle, name, nullptr, zorp10::time_limit(handle), ticket);
 }
 
 // Both sides have to change together, so a server that refuses leaves everything as it is.

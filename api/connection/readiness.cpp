@@ -3,6 +3,7 @@
 #include "services/waiting.h"
 #include "core/debug.h"
 #include "layers.h"
+#include "services/call_terms.h"
 
 using zorp10::read;
 
@@ -49,7 +50,7 @@ TessaryResult trpc_blocking_INIT_handleIsValid(TessaryServerHandle *handle, Tess
 TessaryResult trpc_blocking_INIT_serverIsReady(TessaryServerHandle *handle, TessaryNBTicket *nbticket)
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
-    const int32 code = zorp10::service_call(handle, "are_all_services_ready", nullptr, read(handle->timeout_seconds), nbticket);
+    const int32 code = zorp10::service_call(handle, "are_all_services_ready", nullptr, zorp10::time_limit(handle), nbticket);
     switch (code) {
     case all_services_ready: return TESSARY_RESULT_OK;
     case services_starting: return TESSARY_RESULT_BUSY;
@@ -66,6 +67,8 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
     for (int32 iteration = 0; !nb_is_canceled(nbticket); ++iteration) {
         ConnectProgress connect{.connected = true};
         if (connect_nbticket) connect = progress_of(connect_nbticket, iteration);
+        // An automatic connect that is cancelled while connected ends with 0, and takes its handle along.
+        if (connect.result == TESSARY_RESULT_OK && (connect.connected || !read(*handle))) return TESSARY_RESULT_CANCELED;
         if (connect.result != TESSARY_RESULT_PENDING) return connect.result;
 
         TessaryServerHandle *const current = connect.connected ? read(*handle) : nullptr;

@@ -9,6 +9,7 @@
 #include <sched.h>
 
 #include "services/call.h"
+#include "services/ticket_id.h"
 
 namespace zorp10 {
 
@@ -32,7 +33,7 @@ TessaryResult move_pieces(int64 total, TessaryNBTicket *ticket, Next next)
         if (piece.size > 0) {
             moved += piece.size;
             const double percent = total > 0 ? 99.0 * static_cast<double>(moved) / static_cast<double>(total) : 0.0;
-            if (nb_update_progress(ticket, 0, static_cast<float32>(percent)) == 1) ends = true;
+            if (!TicketId(ticket).report(0, static_cast<float32>(percent))) ends = true;
         }
         sched_yield(); // a long transfer leaves room for the other threads of the application
         if (ends) return piece.result;

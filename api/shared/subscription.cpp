@@ -36,7 +36,7 @@ try {
 
 void wait_for_cancel(TessaryNBTicket *ticket, const Listening &listening)
 {
-    if (listening.reported) nb_update_progress(ticket, 1, 0.1F);
+    if (listening.reported) TicketId(ticket).report(1, 0.1F);
     if (nb_block_until_canceled(ticket) != 0 && listening.failed_wait) std::fputs(listening.failed_wait, stderr);
 }
 

@@ -13,7 +13,9 @@ ZORP_BEGIN
  * connection, and its texts must stay in place as long: give it a ticket, and cancel that to end both. It also ends when
  * the server refuses to take the user back or max_tries run out. *server_handle is NULL then, and calls on the old
  * handle are refused until the ticket is destroyed. If another call is running on the handle at that moment, the result
- * is TESSARY_RESULT_BUSY in place of the reason, and the handle stays and still wants its INIT_disconnect. */
+ * is TESSARY_RESULT_BUSY in place of the reason, and the handle stays and still wants its INIT_disconnect. An automatic
+ * connection's handle is there, and can be disconnected, from before its first attempt; any other only once it is
+ * connected. */
 ZORP_CLIENT TessaryResult INIT_connect(
     const char *hostname,
     const char *username,
@@ -127,7 +129,7 @@ ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_disconnect(TessaryServerHandle *ha
 /* For handles that the caller provided. The record stays the caller's. */
 ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_disconnectFromServer(TessaryServerHandle *handle, ZORP_TICKET);
 
-/* Every further call on the handle fails. It still wants a disconnect. */
+/* Every further call on the handle fails, and an automatic connection isn't re-established. It still wants a disconnect. */
 ZORP_LOCAL TessaryResult INIT_forceDisconnect(TessaryServerHandle *handle);
 
 /* The state of a connection. */

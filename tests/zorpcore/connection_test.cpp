@@ -736,10 +736,8 @@ TEST(Handle, WaitsForTheServersFirstStatus)
     PrintServer server;
     server.bend("status", {.hold = true});
     Client client(server);
-    client.handle.timeout_seconds = 1;
-    EXPECT_NE(tessary_get_server_status_event(&client.handle), 0);
-    client.handle.timeout_seconds = 10;
-    auto waiting = std::async(std::launch::async, [&] { return tessary_get_server_status_event(&client.handle); });
+    EXPECT_NE(tessary_get_server_status_event(&client.handle, 1), 0);
+    auto waiting = std::async(std::launch::async, [&] { return tessary_get_server_status_event(&client.handle, 10); });
     server.release("status");
     EXPECT_EQ(waiting.get(), 0);
     EXPECT_EQ(check_monitor_host_status(client.handle.uid), 0);

@@ -1,4 +1,5 @@
 // Connecting to a server and leaving it again.
+#include <atomic>
 #include <cstdlib>
 
 #include <gmock/gmock.h>
@@ -14,6 +15,14 @@ using testing::HasSubstr;
 using testing::Not;
 
 namespace {
+
+TessaryResult end_of(TessaryNBTicket &ticket)
+{
+    TessaryResult result = TESSARY_RESULT_PENDING;
+    NB_blockAndCheck(&ticket, &result);
+    NB_destroy(&ticket);
+    return result;
+}
 
 class Connections : public testing::Test {
 protected:
@@ -230,6 +239,24 @@ TEST_F(FullConnections, NeedEveryServiceButNotItsConsent)
     EXPECT_TRUE(nobody_is_left());
 }
 
+// What this is about shows under the address sanitizer.
+TEST_F(FullConnections, ReleaseWhatAFailedProbeBrought)
+{
+    const Value failure = Value::of(-11), number = Value::of(0), text = Value::of("text"), texts = Value::array({text});
+    const Value device =
+        Value::record({number, Value::of(std::int64_t{0}), text, text, number, Value::array({}), number, number});
+    const std::pair<const char *, Bend> probes[] = {
+        {"FEAT_getFeatureList", {.answer = Answer::with({failure, Value::of(1), texts, texts})}},
+        {"DEV_getInfo", {.answer = Answer::with({failure, device})}},
+        {"DEV_getInfo", {.cut = Bend::Cut::after_reply}},
+    };
+    for (const auto &[call, bend] : probes) {
+        server.bend(call, bend);
+        EXPECT_EQ(try_to_connect({.protocol = "fulltrpc"}), TESSARY_RESULT_CONNECTION_FAILED) << call;
+        server.straighten(call);
+    }
+}
+
 TEST_F(FullConnections, TellServersAndDevicesApart)
 {
     show_device("clci7", "2000");
@@ -359,6 +386,51 @@ TEST_F(Connections, CloseOnlyWhatNobodyUses)
 
     EXPECT_EQ(INIT_disconnect(nullptr, nullptr), TESSARY_RESULT_INVALID_HANDLE);
     EXPECT_EQ(INIT_forceDisconnect(nullptr), TESSARY_RESULT_INVALID_HANDLE);
+}
+
+TEST_F(Connections, AreClosedAfterARefusedLoginWhateverRunsOnThem)
+{
+    for (const char *call : {"AUTH_verifyPassword", "FEAT_getFeatureValue"}) server.bend(call, {.hold = true});
+    TessaryServerHandle own{};
+    TessaryNBTicket connect{}, call{};
+    ASSERT_EQ(INIT_connectToNonStandardServer("127.0.0.1", "ann", "wrong", "trpc", server.port(), -1, 7, &own, &connect), 0);
+    ASSERT_TRUE(server.wait_for("AUTH_verifyPassword"));
+    int32 seconds = 0;
+    EXPECT_EQ(INIT_getTimeout(&own, &seconds, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(seconds, 7); // the login's own limit is nobody else's
+    char *value = nullptr;
+    ASSERT_EQ(FEAT_getFeatureValue(&own, "Duplex", &value, &call), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("FEAT_getFeatureValue"));
+
+    server.release("AUTH_verifyPassword");
+    EXPECT_EQ(end_of(connect), TESSARY_RESULT_ACCESS_DENIED);
+    EXPECT_EQ(INIT_serverIsReady(&own, nullptr), TESSARY_RESULT_INVALID_HANDLE);
+    server.release("FEAT_getFeatureValue");
+    EXPECT_EQ(end_of(call), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_TRUE(nobody_is_left());
+}
+
+TEST_F(Connections, ShowNoHandleThatMayStillBeFreed)
+{
+    server.bend("trpc_get_fingerprints", {.hold = true});
+    const Connect settings = usual();
+    TessaryNBTicket connect{};
+    ASSERT_EQ(settings(&handle, &connect), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("trpc_get_fingerprints"));
+    EXPECT_EQ(std::atomic_ref(handle).load(), nullptr);
+    server.release("trpc_get_fingerprints");
+    EXPECT_EQ(end_of(connect), TESSARY_RESULT_OK);
+    EXPECT_EQ(INIT_handleIsValid(handle, nullptr), TESSARY_RESULT_OK);
+}
+
+// As for a call that was let through a moment before.
+TEST_F(Connections, FailCallsThatFindTheirCipherGone)
+{
+    ASSERT_EQ(connect({}), TESSARY_RESULT_OK);
+    ASSERT_EQ(INIT_encrypt(handle, nullptr), TESSARY_RESULT_OK);
+    tessary_trpc_io_disconnect(handle->uid);
+    char *value = nullptr;
+    EXPECT_EQ(FEAT_getFeatureValue(handle, "Duplex", &value, nullptr), TESSARY_RESULT_CONNECTION_FAILED);
 }
 
 TEST_F(Connections, ChooseTheirPort)

@@ -45,6 +45,7 @@ public:
         NB_destroy(&ticket);
     }
 
+    TessaryServerHandle **variable() { return &handle_; }
     TessaryServerHandle *handle() { return std::atomic_ref(handle_).load(); }
     bool comes() { return nb_wait_for_progress(&ticket, 1, 0, 0) == 0; } // once more since the last time
     TessaryResult end()
@@ -174,6 +175,62 @@ TEST_F(Reconnections, TellWhoeverWaitsForTheServerWhyTheyEnd)
     Kept kept(wrong);
     TessaryServerHandle *none = nullptr;
     EXPECT_EQ(INIT_waitForServerReady(&none, &kept.ticket, nullptr), TESSARY_RESULT_ACCESS_DENIED);
+}
+
+TEST_F(Reconnections, TellWhoeverWaitsForAStartingServerOfTheirCancel)
+{
+    server.bend("are_all_services_ready", {.answer = Answer::only(-7245)});
+    Kept kept(usual());
+    auto wait = std::async(std::launch::async, [&] { return INIT_waitForServerReady(kept.variable(), &kept.ticket, nullptr); });
+    EXPECT_TRUE(server.wait_for("are_all_services_ready"));
+    NB_cancel(&kept.ticket);
+    EXPECT_EQ(wait.get(), TESSARY_RESULT_CANCELED);
+}
+
+TEST_F(Reconnections, CanBeEndedAsSoonAsTheirHandleIsThere)
+{
+    for (int round = 0; round < 20; ++round) {
+        Kept kept(usual());
+        while (!kept.handle()) continue;
+        ASSERT_EQ(INIT_disconnect(kept.handle(), nullptr), TESSARY_RESULT_OK);
+    }
+    EXPECT_TRUE(nobody_is_left());
+}
+
+TEST_F(Reconnections, DoNotFollowAForcedDisconnect)
+{
+    Kept kept(usual());
+    ASSERT_TRUE(kept.comes());
+    server.bend("FEAT_getFeatureValue", {.hold = true});
+    char *value = nullptr;
+    auto call = std::async(std::launch::async, [&] { return FEAT_getFeatureValue(kept.handle(), "Duplex", &value, nullptr); });
+    ASSERT_TRUE(server.wait_for("FEAT_getFeatureValue"));
+    EXPECT_EQ(INIT_forceDisconnect(kept.handle()), TESSARY_RESULT_OK);
+    server.forget();
+    server.cut_connections();
+    EXPECT_FALSE(server.wait_for("FEAT_getFeatureList", 1, 300ms));
+    server.release("FEAT_getFeatureValue");
+    EXPECT_EQ(call.get(), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(INIT_serverIsReady(kept.handle(), nullptr), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(INIT_disconnect(kept.handle(), nullptr), TESSARY_RESULT_OK);
+}
+
+TEST_F(Reconnections, CountTheCallsOfTheirProgressCallbackLikeAnyOther)
+{
+    TessaryServerHandle *other = nullptr;
+    ASSERT_EQ(usual()(&other), TESSARY_RESULT_OK);
+    for (const char *call : {"FEAT_getFeatureList", "are_all_services_ready"}) server.bend(call, {.hold = true});
+    {
+        Kept kept(usual());
+        NB_registerProgressCallback(&kept.ticket, 0, 1, other, [](char *other) {
+            INIT_serverIsReady(reinterpret_cast<TessaryServerHandle *>(other), nullptr);
+        });
+        server.release("FEAT_getFeatureList");
+        EXPECT_TRUE(server.wait_for("are_all_services_ready"));
+        EXPECT_EQ(INIT_disconnect(other, nullptr), TESSARY_RESULT_BUSY);
+        server.release("are_all_services_ready");
+    }
+    EXPECT_EQ(INIT_disconnect(other, nullptr), TESSARY_RESULT_OK);
 }
 
 // A call that starts when the disconnect already waits for the connect call.

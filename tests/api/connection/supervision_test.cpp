@@ -229,6 +229,22 @@ TEST(Monitor, LetsTheServerSleepAndEndsWithItsTicket)
     EXPECT_EQ(server.connections(), 1);
 }
 
+TEST(Monitor, EndsWhenASleepingServerGoes)
+{
+    PrintServer server;
+    Online handle(server);
+    server.sleep(true);
+    server.forget();
+    Background monitor;
+    ASSERT_EQ(INIT_monitorServer(handle, 1, 0, monitor), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("trpc_get_fingerprints"));
+    EXPECT_FALSE(server.wait_for("trpc_ping", 1, 300ms));
+    server.cut_connections();
+    // Unreachable where the cut still meets the set-up of its connection.
+    EXPECT_THAT(nb_wait_on_nbt_or_cancel_or_timeout(monitor, nullptr, 20),
+                testing::AnyOf(TESSARY_RESULT_CONNECTION_FAILED, TESSARY_RESULT_HOST_UNREACHABLE));
+}
+
 TEST(Monitor, EndsWhenTheServerStopsAnswering)
 {
     PrintServer server, old_server({.newest_version = 1}), full_server;
