@@ -110,7 +110,7 @@ std::string rebuilder(const Operation &operation)
     const Format back = rebuild(operation);
     return fill(R"(
     .rebuild_inputs = [](void **allocations, const char *copy, Slot *a) {
-        Slot unused;
+        [[maybe_unused]] Slot unused;
         return trpc_client_trpc_sscanf_with_alloc_tail(allocations, private_copy.version, private_copy.encrypted, private_copy.in,
                                                        copy, "@rebuild@"@arguments@); },)",
                 {{"rebuild", back.text}, {"arguments", back.arguments}});
