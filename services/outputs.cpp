@@ -70,24 +70,28 @@ void release_elements(const Item &item, void *array, int32 first, int32 end)
     }
 }
 
-OutputWatch::OutputWatch(const Operation &operation, const Slot *arguments, bool traced)
+OutputWatch::OutputWatch(const Operation &operation, const Slot *arguments, bool traced) : given_(arguments)
 {
     if (!traced || operation.body == Operation::Body::remote) return;
-    for (const Item &item : operation.parameters) {
-        void **const place = place_of_allocation(operation, item, arguments);
-        if (place && *place) watched_[size_++] = {place, std::exchange(*place, &not_set)}; // NULL is safe as it is
+    for (std::size_t i = 0; i < operation.parameters.size(); ++i) {
+        redirected_[i] = arguments[i];
+        void **const place = place_of_allocation(operation, operation.parameters[i], arguments);
+        if (!place || !*place) continue; // NULL is safe as it is
+        watched_[size_] = {place, &not_set};
+        redirected_[i] = Slot(&watched_[size_++].stand_in);
     }
 }
 
-OutputWatch::~OutputWatch()
+bool OutputWatch::deliver() const
 {
-    for (const Watched &output : watched())
-        if (*output.place == &not_set) *output.place = output.on_entry;
-}
-
-bool OutputWatch::all_were_set() const
-{
-    return std::ranges::none_of(watched(), [](const Watched &output) { return *output.place == &not_set; });
+    bool all_were_set = true;
+    for (const Watched &output : std::span(watched_.data(), size_)) {
+        if (output.stand_in == &not_set)
+            all_were_set = false;
+        else
+            *output.place = output.stand_in;
+    }
+    return all_were_set;
 }
 
 } // namespace zorp10

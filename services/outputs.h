@@ -17,24 +17,26 @@ void release_outputs(const Operation &operation, const Slot *arguments);
 void release_elements(const Item &item, void *array, int32 first, int32 end);
 
 // A body written by hand may answer 0 and leave a pointer as its caller had it, which the trace must not follow. A comparison
-// wouldn't tell, since a new block often gets the address of the one that the caller has just released. So while a traced body
-// runs, such a pointer is replaced by a token; where that is still there at the end, the caller gets its own value back.
+// wouldn't tell, since a new block often gets the address of the one that the caller has just released. So for each such pointer
+// a traced body gets a stand-in that holds a token. The caller's own place won't do for that: it may lie in one of the inputs.
 class OutputWatch {
 public:
     OutputWatch(const Operation &operation, const Slot *arguments, bool traced);
-    ~OutputWatch();
     OutputWatch(const OutputWatch &) = delete;
     OutputWatch &operator=(const OutputWatch &) = delete;
 
-    bool all_were_set() const;
+    const Slot *arguments() const { return size_ ? redirected_.data() : given_; } // for the body
+    // Gives the caller what the body has set. False: that isn't all.
+    bool deliver() const;
 
 private:
     struct Watched {
         void **place;
-        void *on_entry;
+        void *stand_in;
     };
-    std::span<const Watched> watched() const { return {watched_.data(), size_}; }
 
+    const Slot *const given_;
+    std::array<Slot, max_parameters> redirected_;
     std::array<Watched, max_parameters> watched_;
     std::size_t size_ = 0;
 };

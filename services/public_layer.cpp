@@ -121,11 +121,33 @@ TessaryResult start(const Operation &operation, const Slot *arguments, TessarySe
     return result;
 }
 
-CallTrace::Outputs outputs_after(const Operation &operation, const Slot &result, const OutputWatch &watch)
+// A copy has no array without elements, but a body may tell an empty array from a missing one. It gets the caller's pointer
+// then, through which it has nothing to read.
+bool take_inputs_from(const char *copy, const Operation &operation, Slot *arguments, void **allocations)
 {
+    std::array<Slot, max_parameters> given;
+    std::copy_n(arguments, operation.parameters.size(), given.begin());
+    if (operation.rebuild_inputs(allocations, copy, arguments) < 0) return false;
+    for (std::size_t i = 0; i < operation.parameters.size(); ++i)
+        if (operation.parameters[i].shape == Shape::array && !arguments[i].as<void *>()) arguments[i] = given[i];
+    return true;
+}
+
+struct Outcome {
+    Slot result;
+    CallTrace::Outputs outputs = CallTrace::Outputs::unset;
+};
+
+// Runs the layer beneath, and finds out whether the trace may follow the outputs.
+template <class Beneath>
+Outcome run_watched(const Operation &operation, const Slot *arguments, bool traced, Beneath beneath)
+{
+    OutputWatch watch(operation, arguments, traced);
+    outputs_arrived = false;
+    const Slot result = beneath(watch.arguments());
+    const bool there = operation.body == Operation::Body::remote ? outputs_arrived : watch.deliver();
     const bool succeeded = operation.returns != Operation::Returns::result || result.as<int32>() == TESSARY_RESULT_OK;
-    const bool there = operation.body == Operation::Body::remote ? outputs_arrived : watch.all_were_set();
-    return succeeded && there ? CallTrace::Outputs::set : CallTrace::Outputs::unset;
+    return {result, succeeded && there ? CallTrace::Outputs::set : CallTrace::Outputs::unset};
 }
 
 // What became of the outputs of the call that the non-blocking layer finished last on this thread. The public layer that
@@ -171,11 +193,11 @@ Slot local_layer(const Operation &operation, const Slot *arguments)
     trace.enter(arguments);
     const Checked checked = check(operation, arguments);
     if (checked.refused) return Slot(checked.state);
-    const bool runs = checked.state == TESSARY_RESULT_OK;
-    const OutputWatch watch(operation, arguments, trace.on());
-    const Slot result = runs ? run_body(operation, arguments) : Slot(checked.state);
-    trace.exit(arguments, result, runs ? outputs_after(operation, result, watch) : CallTrace::Outputs::unset);
-    return result;
+    Outcome outcome{Slot(checked.state)};
+    if (checked.state == TESSARY_RESULT_OK)
+        outcome = run_watched(operation, arguments, trace.on(), [&](const Slot *used) { return run_body(operation, used); });
+    trace.exit(arguments, outcome.result, outcome.outputs);
+    return outcome.result;
 }
 
 TessaryResult nonblocking_layer(const Operation &operation, void *block)
@@ -192,14 +214,13 @@ TessaryResult nonblocking_layer(const Operation &operation, void *block)
     trace.enter(arguments);
 
     void *rebuilt = nullptr;
-    Slot result(TESSARY_RESULT_GENERAL_FAILURE);
-    outputs_arrived = false;
-    const OutputWatch watch(operation, arguments, trace.on() || call.call_id != 0);
-    if (!call.copy || operation.rebuild_inputs(&rebuilt, call.copy.get(), arguments) >= 0) result = operation.retry(arguments);
-    finished = {call.call_id, outputs_after(operation, result, watch)};
-    trace.exit(arguments, result, finished.outputs);
+    Outcome outcome{Slot(TESSARY_RESULT_GENERAL_FAILURE)};
+    if (!call.copy || take_inputs_from(call.copy.get(), operation, arguments, &rebuilt))
+        outcome = run_watched(operation, arguments, trace.on() || call.call_id != 0, operation.retry);
+    finished = {call.call_id, outcome.outputs};
+    trace.exit(arguments, outcome.result, outcome.outputs);
     trpc_client_trpc_sscanf_free_allocs(&rebuilt);
-    return operation.returns == Operation::Returns::nothing ? TESSARY_RESULT_OK : result.as<TessaryResult>();
+    return operation.returns == Operation::Returns::nothing ? TESSARY_RESULT_OK : outcome.result.as<TessaryResult>();
 }
 
 } // namespace zorp10

@@ -4,6 +4,7 @@
 #include "services/call.h"
 #include "services/call_terms.h"
 #include "services/connection_state.h"
+#include "services/outputs.h"
 #include "services/waiting.h"
 
 namespace zorp10 {
@@ -79,11 +80,14 @@ Slot retry_layer(const Operation &operation, const Slot *arguments)
         const int32 limit = handle ? time_limit(handle) : 0;
         bool waiting = handle && terms.waits && is_kept_alive(handle);
 
+        outputs_arrived = false;
         const Slot result = attempt(operation, arguments, handle, counts);
         if (nb_is_canceled(ticket)) return Slot(TESSARY_RESULT_CANCELED);
         if (limit > 0 && tessary_core_time(nullptr) - begin > limit) waiting = false;
         const bool repeatable = run.repeatable && !(operation.once && run.went_out);
         if (result.as<TessaryResult>() != TESSARY_RESULT_CONNECTION_FAILED || !waiting || !repeatable) return result;
+        // A server may say so itself, and send outputs along.
+        if (operation.body == Operation::Body::remote && outputs_arrived) release_outputs(operation, arguments);
         if (!pause_before_next(ticket, terms)) return Slot(TESSARY_RESULT_CANCELED);
     }
 }

@@ -15,14 +15,16 @@ T *wild()
 }
 
 std::binary_semaphore inputs_changed{0};
+std::function<void()> meanwhile;
 char *categories_found[] = {const_cast<char *>("fonts")};
 
 } // namespace
 
 // The library finds these bodies in the program before its own.
-TessaryResult trpc_blocking_ATTR_exportValues(TessarySessionHandle *, int32, const char *key, char **, int32 num_selected,
+TessaryResult trpc_blocking_ATTR_exportValues(TessarySessionHandle *, int32, const char *key, char **selected, int32 num_selected,
                                               boolean, char **export_data, TessaryNBTicket *)
 {
+    if (!export_data) return selected ? TESSARY_RESULT_OK : TESSARY_RESULT_BAD_PARAM;
     inputs_changed.acquire();
     *export_data = tessary_strdup((key + std::to_string(num_selected)).c_str());
     return TESSARY_RESULT_OK;
@@ -31,6 +33,7 @@ TessaryResult trpc_blocking_SYSCONF_getFileCategories(TessaryServerHandle *, cha
                                                       TessaryNBTicket *)
 {
     if (!file) return TESSARY_RESULT_OK;
+    if (meanwhile) meanwhile();
     *categories = categories_found;
     *count = 1;
     return TESSARY_RESULT_OK;
@@ -185,6 +188,13 @@ TEST_F(Marks, ACopyIsMadeThoughACountIsNegative)
     tessary_free(exported);
 }
 
+TEST_F(Marks, ACopyTellsAnEmptyArrayFromAMissingOne)
+{
+    connection.record().copy_nb_inputs = 1;
+    EXPECT_EQ(ATTR_exportValues(&session, 0, "media", wild<char *>(), 0, 0, nullptr, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(ATTR_exportValues(&session, 0, "media", nullptr, 0, 0, nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
+}
+
 TEST_F(Marks, ACopyMayBeLargerThanAFrame)
 {
     connection.record().copy_nb_inputs = 1;
@@ -208,6 +218,20 @@ TEST_F(Marks, ACallThatGivesUpKeepsTheCountOfItsLastRun)
     EXPECT_EQ(length, 0);
 }
 
+// What this is about shows under the address sanitizer.
+TEST_F(Marks, ARepeatedCallReleasesWhatItsEarlierReplyBrought)
+{
+    TessaryNBTicket reconnecting{};
+    connection.record().reconnect_ticket = &reconnecting;
+    const Answer lost = Answer::with({Value::of(TESSARY_RESULT_CONNECTION_FAILED), Value::of("/first/")});
+    server.bend("FT_mktmpdir", {.answer = lost, .times = 1});
+    char *path = nullptr;
+    EXPECT_EQ(FT_mktmpdir(&session, &path, nullptr), TESSARY_RESULT_OK);
+    EXPECT_STRNE(path, "/first/");
+    tessary_free(path);
+    connection.record().reconnect_ticket = nullptr;
+}
+
 TEST_F(Marks, TheTraceFollowsOnlyWhatABodyHasSet)
 {
     trpc_tessary_global_set_dumpfile(local.c_str());
@@ -220,6 +244,19 @@ TEST_F(Marks, TheTraceFollowsOnlyWhatABodyHasSet)
     categories = categories_found; // the address that it is about to get once more
     EXPECT_EQ(SYSCONF_getFileCategories(handle, &categories, &count, "file", nullptr), TESSARY_RESULT_OK);
     EXPECT_THAT(contents(local), HasSubstr("    (*categories)[0] = \"fonts\"\n"));
+    trpc_tessary_global_set_dumpfile(nullptr);
+}
+
+// It may lie in one of the inputs, or be in use until the call has ended.
+TEST_F(Marks, TheTraceLeavesACallersPlaceAloneWhileTheBodyRuns)
+{
+    trpc_tessary_global_set_dumpfile(local.c_str());
+    char **categories = wild<char *>();
+    int32 count = 0;
+    meanwhile = [&] { EXPECT_EQ(categories, wild<char *>()); };
+    EXPECT_EQ(SYSCONF_getFileCategories(handle, &categories, &count, "file", nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(categories, categories_found);
+    meanwhile = nullptr;
     trpc_tessary_global_set_dumpfile(nullptr);
 }
 
