@@ -7,7 +7,9 @@
 #include "api/connection/connection.h"
 #include "api/connection/service_call.h"
 #include "api/shared/credentials.h"
+#include "api/shared/fallback.h"
 #include "api/shared/owned.h"
+#include "api/shared/session.h"
 #include "core/debug.h"
 #include "layers.h"
 #include "services/call_terms.h"
@@ -45,17 +47,17 @@ private:
 };
 
 // A service that refuses us is there all the same.
-template <class Open, class Close>
-bool offers(const char *call, Open open, Close close)
+bool offers(const char *call, const Session &session)
 {
-    TessarySessionHandle session{};
-    const TessaryResult result = open(&session);
-    if (result == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE || result == TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE) {
-        tessary_trace1(__FILE__, __LINE__, "FULLTRPC: %s missing\n", call);
-        return false;
-    }
-    if (result == TESSARY_RESULT_OK) close(&session, nullptr);
-    return true;
+    const TessaryResult result = session.result();
+    const bool missing = result == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE || result == TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE;
+    if (missing) tessary_trace1(__FILE__, __LINE__, "FULLTRPC: %s missing\n", call);
+    return !missing;
+}
+
+bool offers(const char *call, TessaryServerHandle *handle, Session::Open *open, Session::Close *close)
+{
+    return offers(call, Session(handle, open, close));
 }
 
 bool offers_printing(TessaryServerHandle *handle)
@@ -64,7 +66,7 @@ bool offers_printing(TessaryServerHandle *handle)
     const auto open = [&](TessarySessionHandle *session) {
         return trpc_physical_trpc_blocking_DL_openSession(handle, "hold", probe, probe, probe, probe, session, nullptr);
     };
-    return offers("DL_openSession", open, DL_cancel);
+    return offers("DL_openSession", Session(open, DL_cancel));
 }
 
 bool tells_of_itself(TessaryServerHandle *handle)
@@ -96,12 +98,9 @@ bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, S
     if (ready == TESSARY_RESULT_BUSY) tessary_trace1(__FILE__, __LINE__, "FULLTRPC: server is not finished starting yet.\n");
     if (ready != TESSARY_RESULT_OK) return false;
 
-    const auto opened_by = [handle](auto open) {
-        return [=](TessarySessionHandle *session) { return open(handle, session, nullptr); };
-    };
-    if (!offers("JOBM_openSession", opened_by(JOBM_openSession), JOBM_closeSession) ||
-        !offers("ACCT_openSession", opened_by(ACCT_openSession), ACCT_closeSession) ||
-        !offers("FONT_openSession", opened_by(FONT_openSession), FONT_closeSession) || !offers_printing(handle) ||
+    if (!offers("JOBM_openSession", handle, JOBM_openSession, JOBM_closeSession) ||
+        !offers("ACCT_openSession", handle, ACCT_openSession, ACCT_closeSession) ||
+        !offers("FONT_openSession", handle, FONT_openSession, FONT_closeSession) || !offers_printing(handle) ||
         !tells_of_itself(handle) || !has_full_device(handle))
         return false;
 
@@ -151,11 +150,10 @@ void process_connection_username(TessaryServerHandle *handle)
     DEBUG_TRACE("process_connection_username: calling AUTH_getAuthIDEx: typei=[ %d ]  domain_name=[ %s ]  user_id=[ %s ]\n", type,
                 domain_name, user.c_str());
 
-    char *auth_id = nullptr;
+    Text name;
     TessaryAuthType auth_type = TESSARY_AUTH_TYPE_NONE;
     const TessaryResult result =
-        AUTH_getAuthIDEx(handle, user.c_str(), domain_name, type, nullptr, &auth_id, &auth_type, nullptr);
-    const CoreBlock name(auth_id);
+        AUTH_getAuthIDEx(handle, user.c_str(), domain_name, type, nullptr, name.out(), &auth_type, nullptr);
     if (result != TESSARY_RESULT_OK) {
         tessary_trace1(__FILE__, __LINE__, "process_connection_username: AUTH_getAuthIDEx: result=[ %d ]\n", result);
     } else if (name) {
@@ -194,9 +192,9 @@ TessaryResult log_in(const Connecting &connecting, TessaryServerHandle *handle)
     char *const password = credentials.password.get();
     DEBUG_TRACE("calling AUTH_verifyPassword: [%s] [%s]...\n", username, masked);
     DEBUG_TRACE("INIT CHECKPOINT 9...\n");
-    TessaryResult answer = TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
-    if (connecting.settings.utf8) answer = AUTH_verifyPasswordUTF8(handle, username, password, nullptr);
-    if (answer == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE) answer = AUTH_verifyPassword(handle, username, password, nullptr);
+    const auto verify = [&] { return AUTH_verifyPassword(handle, username, password, nullptr); };
+    const auto verify_utf8 = [&] { return AUTH_verifyPasswordUTF8(handle, username, password, nullptr); };
+    const TessaryResult answer = connecting.settings.utf8 ? with_fallback(verify_utf8, verify) : verify();
     DEBUG_TRACE("CHECKPOINT 10...\n");
     if (answer != TESSARY_RESULT_OK)
         tessary_trace1(__FILE__, __LINE__, "AUTH_verifyPassword (%s,%s,%s): returned %d\n", connecting.settings.hostname,

@@ -4,8 +4,9 @@
 #include <netinet/in.h>
 
 #include "api/connection/service_call.h"
-#include "services/waiting.h"
 #include "layers.h"
+#include "services/call_terms.h"
+#include "services/waiting.h"
 
 using zorp10::read;
 
@@ -32,7 +33,7 @@ TessaryResult check(TessaryServerHandle *watched, TessaryServerHandle *second, i
     // The oldest protocol has no ping.
     if (second->trpc_version < 2) {
         int32 classes = 0;
-        second->timeout_seconds = timeout_seconds;
+        const zorp10::CallTerms terms(second, {.seconds = timeout_seconds});
         const TessaryResult result = AUTH_getNumClasses(second, &classes, nullptr);
         return result == TESSARY_RESULT_OK ? result : TESSARY_RESULT_HOST_UNREACHABLE;
     }

@@ -4,11 +4,13 @@
 
 #include <netdb.h>
 
-#include "api/shared/credentials.h"
 #include "api/connection/service_call.h"
+#include "api/shared/credentials.h"
+#include "api/shared/owned.h"
 #include "layers.h"
 #include "services/call_terms.h"
 
+using zorp10::put;
 using zorp10::read;
 using zorp10::write;
 
@@ -42,12 +44,6 @@ bool server_is_in_this_process(TessaryServerHandle *handle)
     return answer && std::strcmp(answer, TRPC_SERVER_LPC_ANSWER) == 0;
 }
 
-template <class Value>
-void deliver(Value *output, Value value)
-{
-    if (output) *output = value;
-}
-
 void deliver_copy(char **output, const char *text)
 {
     if (output) *output = tessary_core_strdup(text);
@@ -60,7 +56,7 @@ void deliver_copy(char **output, const char *text)
 TessaryResult trpc_blocking_INIT_getTimeout(TessaryServerHandle *handle, int32 *timeout_seconds, TessaryNBTicket *)
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
-    deliver(timeout_seconds, read(handle->timeout_seconds));
+    put(timeout_seconds, read(handle->timeout_seconds));
     return TESSARY_RESULT_OK;
 }
 
@@ -76,8 +72,8 @@ TessaryResult trpc_blocking_INIT_getTimeoutValues(TessaryServerHandle *handle, i
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
     tshx *const record = tessary_get_tshx(handle);
-    deliver(total_timeout_secs, read(handle->timeout_seconds));
-    deliver(idle_timeout_secs, record ? read(record->idle_timeout_secs) : -1);
+    put(total_timeout_secs, read(handle->timeout_seconds));
+    put(idle_timeout_secs, record ? read(record->idle_timeout_secs) : -1);
     return TESSARY_RESULT_OK;
 }
 
@@ -140,10 +136,10 @@ TessaryResult trpc_blocking_INIT_getConnectionVersion(TessaryServerHandle *handl
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
     const char *const other = tessary_is_pipe(handle) ? "pipe" : "socket";
-    deliver(protocol_version, read(handle->trpc_version));
+    put(protocol_version, read(handle->trpc_version));
     deliver_copy(protocol_name, "trpc");
     deliver_copy(transport, read(handle->use_lpc) ? "lpc" : other);
-    deliver(is_encrypted, static_cast<boolean>(read(handle->encrypted) != 0));
+    put(is_encrypted, static_cast<boolean>(read(handle->encrypted) != 0));
     return TESSARY_RESULT_OK;
 }
 

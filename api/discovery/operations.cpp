@@ -47,15 +47,14 @@ TessaryResult trpc_blocking_DISCOV_getQuarnList(int32 timeout_seconds, int32 pac
                                                 void (*callback)(TessaryDiscoveredQuarnEx *, void *), void *local_state,
                                                 TessaryDiscoveredQuarnEx ***quarns, int32 *num_quarns, TessaryNBTicket *nbticket)
 {
-    if (quarns) *quarns = nullptr;
-    if (quarns && num_quarns) *num_quarns = 0;
+    if (quarns) clear(quarns, num_quarns);
     const int32 rate = packets_per_second == -1 ? usual_rate : packets_per_second;
     Search wanted{timeout_seconds, rate, ip_lo, ip_hi, {}, nbticket};
     if (callback) wanted.report = [=](TessaryDiscoveredQuarnEx *server) { callback(server, local_state); };
     return run(wanted, [=](Found &found) {
         if (!quarns || found.servers.empty()) return;
         *quarns = allocate<TessaryDiscoveredQuarnEx *>(found.servers.size());
-        if (num_quarns) *num_quarns = static_cast<int32>(found.servers.size());
+        put(num_quarns, static_cast<int32>(found.servers.size()));
         std::ranges::transform(found.servers, *quarns, [](Server &server) { return server.release(); });
     });
 }

@@ -18,6 +18,7 @@
 #include "api/discovery/ini.h"
 #include "api/discovery/messages.h"
 #include "api/discovery/sender.h"
+#include "services/ticket_id.h"
 
 namespace zorp10 {
 namespace {
@@ -196,7 +197,7 @@ void Run::pass()
 void Run::show_progress(int64 elapsed)
 {
     const double percent = wanted_.seconds > 0 ? 99.0 * static_cast<double>(elapsed) / wanted_.seconds : 99;
-    nb_update_progress(wanted_.ticket, static_cast<int32>(elapsed - shown_), static_cast<float32>(std::min(percent, 99.0)));
+    TicketId(wanted_.ticket).report(static_cast<int32>(elapsed - shown_), static_cast<float32>(std::min(percent, 99.0)));
     shown_ = elapsed;
 }
 

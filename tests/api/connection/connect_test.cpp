@@ -239,6 +239,14 @@ TEST_F(FullConnections, NeedEveryServiceButNotItsConsent)
     EXPECT_TRUE(nobody_is_left());
 }
 
+// Any number that it cancelled would be another client's job.
+TEST_F(FullConnections, CancelNoProbeThatBroughtNoSession)
+{
+    server.bend("DL_openSession", {.answer = Answer::only(0)});
+    EXPECT_EQ(try_to_connect({.protocol = "fulltrpc"}), TESSARY_RESULT_OK);
+    EXPECT_TRUE(server.log("DL_cancel").empty());
+}
+
 // What this is about shows under the address sanitizer.
 TEST_F(FullConnections, ReleaseWhatAFailedProbeBrought)
 {
