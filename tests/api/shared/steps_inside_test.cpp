@@ -144,8 +144,9 @@ TEST_F(Steps, WithdrawInterestsInTheirOrderAndWaitOnceForASilentServer)
 TEST_F(Steps, EndASubscriptionWhoseCallbackWaitsForAVanishedServer)
 {
     TessaryServerHandle *automatic = nullptr;
+    Connect settings{.port = server.port(), .timeout = 0, .tries = 0, .auto_reconnect = 1}; // outlives its call
     WatchedTicket connect;
-    ASSERT_EQ((Connect{.port = server.port(), .timeout = 0, .tries = 0, .auto_reconnect = 1})(&automatic, connect), 0);
+    ASSERT_EQ(settings(&automatic, connect), 0);
     NB_waitForProgress(connect, 0, 1);
     const auto fetch = [](zorpcore_event *, void *handle) {
         Text name;
