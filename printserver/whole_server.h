@@ -1,6 +1,7 @@
 // A print server with all its services: what the program runs, and what most tests talk to.
 #pragma once
 
+#include "directory.h"
 #include "feature_list.h"
 #include "files.h"
 #include "sessions.h"
@@ -13,6 +14,7 @@ public:
     ~WholeServer() { shut_down(); } // before the services go
 
     // A line each, below the services that it is given.
+    Directory directory{*this};
     Files files{*this};
 };
 

@@ -22,6 +22,7 @@ typedef enum TessaryAuthType ZORP_INT32_ENUM {
 } TessaryAuthType;
 ZORP_LOOKUPS(TessaryAuthType);
 
+/* Bits, in any combination; only the single ones have names. */
 typedef enum TessaryAuthFlag ZORP_INT32_ENUM {
     TESSARY_AUTH_FLAG_OPEN = 0,
     TESSARY_AUTH_FLAG_LOCKED = 1,
@@ -30,6 +31,7 @@ typedef enum TessaryAuthFlag ZORP_INT32_ENUM {
 } TessaryAuthFlag;
 ZORP_LOOKUPS(TessaryAuthFlag);
 
+/* What has happened to an entry. An item is something that it holds, such as a member. */
 typedef enum TessaryAuthEventType ZORP_INT32_ENUM {
     TESSARY_AUTH_EVENT_TYPE_NEW = 0,
     TESSARY_AUTH_EVENT_TYPE_CHANGED = 1,
@@ -39,13 +41,18 @@ typedef enum TessaryAuthEventType ZORP_INT32_ENUM {
 } TessaryAuthEventType;
 ZORP_LOOKUPS(TessaryAuthEventType);
 
-/* A directory entry has changed. The record is only lent to the callback. */
+/* A directory entry has changed. The record, its name and its list are only lent to the callback.
+ *
+ * For NEW and CHANGED new_record holds the entry's attributes, read when the event is handled, so they may be newer than
+ * the change; it is NULL when they couldn't be read. For DELETED it is NULL. For ITEM_ADDED and ITEM_REMOVED it holds what
+ * the server says of the item, last pair first, and has no subattrs; an item event that names no entry, or for which memory
+ * ran out, has neither name nor new_record. */
 struct TessaryAuthEvent {
     TessaryAuthEventType event_type;
-    TessaryAuthType auth_type;
-    TessaryAttributes *new_record; /* its attributes, or the item that was added or removed */
+    TessaryAuthType auth_type; /* as the server sent it, unchecked */
+    TessaryAttributes *new_record;
     char *name;
-    ZORP_ORIGINAL TessaryServerHandle *server_handle;
+    ZORP_ORIGINAL TessaryServerHandle *server_handle; /* the session's own */
 };
 
 /* Sessions. They log in as the connection's user. */
@@ -196,7 +203,14 @@ ZORP_REMOTE TessaryResult AUTH_setAccessByIndex(
     boolean allowed,
     ZORP_TICKET);
 
-/* The directory: entries, and which entry holds which. */
+/* The directory: entries, and which entry holds which. Open a session, create entries, then add users to groups, and users
+ * or groups to rights. Names, kinds and masks go to the server unchecked, NULL too. Its own results are
+ * TESSARY_RESULT_AUTH_ITEM_EXISTS, TESSARY_RESULT_AUTH_ITEM_NOT_FOUND and TESSARY_RESULT_AUTH_INVALID_TYPE; a call that is
+ * repeated after a reconnection may get the first two for its own earlier work.
+ *
+ * Outputs are written only by a reply, but by any: a failure or a cancel may bring some, and result 0 none. Set them to
+ * NULL and 0 before the call, and release what is there afterwards. */
+
 ZORP_REMOTE TessaryResult AUTH_create(
     TessarySessionHandle *handle,
     const char *name,
@@ -209,6 +223,7 @@ ZORP_REMOTE TessaryResult AUTH_delete(
     TessaryAuthType type,
     ZORP_TICKET);
 
+/* Makes src a member of dst; AUTH_remove undoes it. */
 ZORP_REMOTE TessaryResult AUTH_add(
     TessarySessionHandle *handle,
     const char *dst_name,
@@ -225,6 +240,7 @@ ZORP_REMOTE TessaryResult AUTH_remove(
     TessaryAuthType src_type,
     ZORP_TICKET);
 
+/* Takes all members of one kind out of dst. */
 ZORP_REMOTE TessaryResult AUTH_clear(
     TessarySessionHandle *handle,
     const char *dst_name,
@@ -232,15 +248,19 @@ ZORP_REMOTE TessaryResult AUTH_clear(
     TessaryAuthType src_type,
     ZORP_TICKET);
 
+/* Makes the listed entries the only members; a count of 0 leaves none. A negative count, or a positive one without both
+ * arrays, is -88, and nothing is sent. */
 ZORP_REMOTE TessaryResult AUTH_replace(
     TessarySessionHandle *handle,
     const char *name,
     TessaryAuthType type,
-    ZORP_ARRAY(char *, replace_names, num_elements),
-    ZORP_ARRAY(TessaryAuthType, replace_types, num_elements),
+    ZORP_REQUIRED ZORP_ARRAY(char *, replace_names, num_elements),
+    ZORP_REQUIRED ZORP_ARRAY(TessaryAuthType, replace_types, num_elements),
     int32 num_elements,
     ZORP_TICKET);
 
+/* The entries of a kind in a container whose names match the mask. How a mask matches, and what a NULL container means, is
+ * up to the server. Release the names with freeStringList. */
 ZORP_REMOTE TessaryResult AUTH_list(
     TessarySessionHandle *handle,
     const char *name_mask,
@@ -251,13 +271,15 @@ ZORP_REMOTE TessaryResult AUTH_list(
     ZORP_OUT int32 *num_matched,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_query(
+/* The result is the whole answer, and the query's language is the server's. No reply is -10. */
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_query(
     TessarySessionHandle *handle,
     const char *name_mask,
     TessaryAuthType name_type,
     const char *query_string,
     ZORP_TICKET);
 
+/* Release the list with freeTessaryAttributes. */
 ZORP_REMOTE TessaryResult AUTH_getAttributes(
     TessarySessionHandle *handle,
     const char *name,
@@ -265,6 +287,7 @@ ZORP_REMOTE TessaryResult AUTH_getAttributes(
     ZORP_NEW TessaryAttributes **attrs,
     ZORP_TICKET);
 
+/* Whether the list replaces the entry's attributes or is merged into them is up to the server. */
 ZORP_REMOTE TessaryResult AUTH_setAttributes(
     TessarySessionHandle *handle,
     const char *name,
@@ -272,6 +295,7 @@ ZORP_REMOTE TessaryResult AUTH_setAttributes(
     TessaryAttributes *attrs,
     ZORP_TICKET);
 
+/* AUTH_add for a member that is created on the way. attr may be NULL. */
 ZORP_REMOTE TessaryResult AUTH_addAndCreateWithAttributes(
     TessarySessionHandle *handle,
     const char *dst_auth_id,
@@ -281,16 +305,19 @@ ZORP_REMOTE TessaryResult AUTH_addAndCreateWithAttributes(
     TessaryAttributes *attr,
     ZORP_TICKET);
 
+/* AUTH_replace for members that are created where needed. attr may be NULL, and so may its elements. */
 ZORP_REMOTE TessaryResult AUTH_replaceAndCreateWithAttributes(
     TessarySessionHandle *handle,
     const char *name,
     TessaryAuthType type,
-    ZORP_ARRAY(char *, replace_names, num_elements),
-    ZORP_ARRAY(TessaryAuthType, replace_types, num_elements),
+    ZORP_REQUIRED ZORP_ARRAY(char *, replace_names, num_elements),
+    ZORP_REQUIRED ZORP_ARRAY(TessaryAuthType, replace_types, num_elements),
     ZORP_ARRAY(TessaryAttributes *, attr, num_elements),
     int32 num_elements,
     ZORP_TICKET);
 
+/* AUTH_list with each entry's kind and attributes, in parallel arrays. Release the names with freeStringList, each list
+ * with freeTessaryAttributes, and the other arrays with tessary_free. */
 ZORP_REMOTE TessaryResult AUTH_listWithAttributes(
     TessarySessionHandle *handle,
     const char *name_mask,
@@ -303,6 +330,8 @@ ZORP_REMOTE TessaryResult AUTH_listWithAttributes(
     ZORP_OUT int32 *num_matched,
     ZORP_TICKET);
 
+/* The same with each entry's flags. The server selects by the two lists that go with the mask and the container; both may
+ * be NULL. */
 ZORP_REMOTE TessaryResult AUTH_listWithSelectedAttributes(
     TessarySessionHandle *handle,
     const char *name_mask,
@@ -319,13 +348,16 @@ ZORP_REMOTE TessaryResult AUTH_listWithSelectedAttributes(
     ZORP_TICKET);
 
 /* Rights of users and applications. */
+
+/* The ways in which the server can authenticate a user. Release them with freeStringList. */
 ZORP_REMOTE TessaryResult AUTH_getAuthenticationTypes(
     TessarySessionHandle *handle,
     ZORP_NEW_ARRAY(char *, type_names, num_types),
     ZORP_OUT int32 *num_types,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_checkApplicationRights(
+/* Whether an application that shows its key may use a right for a user. Only 0 is a yes; no reply is -10. */
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkApplicationRights(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL const char *username,
     ZORP_CREDENTIAL const char *application_name,
@@ -333,11 +365,13 @@ ZORP_REMOTE TessaryResult AUTH_checkApplicationRights(
     const char *right_name,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult AUTH_validateUser(
+/* Whether the server accepts a user name or auth ID. Only 0 is a yes; no reply is -10. */
+ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_validateUser(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL const char *username,
     ZORP_TICKET);
 
+/* Release the names with freeStringList. Here the user name isn't enciphered as a credential. */
 ZORP_REMOTE TessaryResult AUTH_getUserRights(
     TessarySessionHandle *handle,
     const char *username,
@@ -345,9 +379,15 @@ ZORP_REMOTE TessaryResult AUTH_getUserRights(
     ZORP_OUT int32 *num_rights,
     ZORP_TICKET);
 
-/* An auth ID is one text that holds an LDAP domain and a name. */
+/* Auth IDs: the names under which the directory knows users and groups. One is "name" or "domain/:name", with each "/" of
+ * either part written twice: "sales" and "u/1" make "sales/:u//1". An empty domain is none. An ID that is made, or a part
+ * that is read, has at most 1023 characters; more is -1, and nothing is cut.
+ *
+ * The conversions work with a NULL server handle, but refuse one whose connection is down, even where they need no server.
+ * Release their texts with tessary_free and their arrays with freeStringList. */
 
-/* From domain and name to an auth ID; AUTH_getLdapName leads back. */
+/* From name and domain to an auth ID. The server is asked for its spelling of any domain that isn't NULL; when it gives
+ * none, for whatever reason, the domain is used as it is. A NULL or empty name is -1. After -1 and -3 *name is NULL. */
 ZORP_CLIENT TessaryResult AUTH_setLdapName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *ldap_name,
@@ -355,6 +395,9 @@ ZORP_CLIENT TessaryResult AUTH_setLdapName(
     ZORP_NEW char **name,
     ZORP_TICKET);
 
+/* The same for *num_names pairs, but no domain is resolved. A pair that makes no ID leaves NULL in its place, and the
+ * result stays 0. A NULL argument or a count below 1 is -1, and nothing is written. *num_names is only read, but must last
+ * until the call has ended, also with copied inputs. */
 ZORP_CLIENT TessaryResult AUTH_setLdapNames(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ARRAY(char *, ldap_names, num_names),
@@ -363,9 +406,11 @@ ZORP_CLIENT TessaryResult AUTH_setLdapNames(
     ZORP_INOUT int32 *num_names,
     ZORP_TICKET);
 
-/* Needs no server. */
+/* AUTH_setLdapName without a server. On failure *auth_id is NULL. */
 ZORP_LOCAL void AUTH_setLdapNameEx(const char *name, const char *domain, ZORP_NEW char **auth_id);
 
+/* From an auth ID back to name and domain; either output may be left out. Without a domain *ldap_domain is NULL. An ID that
+ * is empty or begins with "/:" gives 0 and neither part, and "text/:" is the name "text". A NULL ID is -1. */
 ZORP_CLIENT TessaryResult AUTH_getLdapName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *name,
@@ -373,6 +418,8 @@ ZORP_CLIENT TessaryResult AUTH_getLdapName(
     ZORP_NEW char **ldap_domain,
     ZORP_TICKET);
 
+/* The same for *num_names IDs, with arguments as for AUTH_setLdapNames. The result is that of the last ID alone: when that
+ * makes it -1, both arrays are there all the same and have to be released. */
 ZORP_CLIENT TessaryResult AUTH_getLdapNames(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ARRAY(char *, names, num_names),
@@ -381,20 +428,28 @@ ZORP_CLIENT TessaryResult AUTH_getLdapNames(
     ZORP_INOUT int32 *num_names,
     ZORP_TICKET);
 
-/* Needs no server. */
+/* AUTH_getLdapName without a handle. On failure both outputs are NULL. */
 ZORP_LOCAL void AUTH_getLdapNameEx(const char *auth_id, ZORP_NEW char **name, ZORP_NEW char **domain);
 
+/* The server's spelling of a domain. */
 ZORP_REMOTE TessaryResult AUTH_resolveLdapDomain(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *ldap_domain,
     ZORP_NEW char **server_domain,
     ZORP_TICKET);
 
+/* The domain that the server itself is in. */
 ZORP_REMOTE TessaryResult AUTH_getServerLdapDomain(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **server_domain,
     ZORP_TICKET);
 
+/* The auth ID and the kind under which the directory knows an entry. Users, groups and LDAP entries have an ID, and so has
+ * any entry whose last attribute "AuthenticationType" is "ldap". That attribute, or a domain, makes *auth_type
+ * TESSARY_AUTH_TYPE_LDAP. attr and auth_type may be NULL.
+ *
+ * Without id or auth_id it is -1, and nothing is written. It is also -1 when no ID comes of it, even for lack of memory;
+ * *auth_type is set then. Inputs are never copied: keep them until the ticket has ended. */
 ZORP_CLIENT TessaryResult AUTH_getAuthID(
     const char *id,
     const char *domain,
@@ -404,6 +459,7 @@ ZORP_CLIENT TessaryResult AUTH_getAuthID(
     ZORP_OUT TessaryAuthType *auth_type,
     ZORP_TICKET);
 
+/* The same with the domain resolved as by AUTH_setLdapName. */
 ZORP_CLIENT TessaryResult AUTH_getAuthIDEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *id,
@@ -414,6 +470,7 @@ ZORP_CLIENT TessaryResult AUTH_getAuthIDEx(
     ZORP_OUT TessaryAuthType *auth_type,
     ZORP_TICKET);
 
+/* AUTH_getAuthID on a handle, whose server isn't asked. */
 ZORP_CLIENT TessaryResult AUTH_getAuthIDAndType(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *id,
@@ -424,20 +481,26 @@ ZORP_CLIENT TessaryResult AUTH_getAuthIDAndType(
     ZORP_OUT TessaryAuthType *auth_type,
     ZORP_TICKET);
 
-/* Events, until the ticket is cancelled. */
+/* Every change of the directory, until the ticket is cancelled; its result is -103 then. Without a ticket the call never
+ * returns. Keep the session open, and its record in place, until the ticket has ended.
+ *
+ * The callback runs on the connection's event thread, and may be NULL. Each event adds 1 to the ticket's count. Nothing
+ * tells when the subscription stands, and one that the server has refused only shows in that no events come. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult AUTH_getEvents(
     TessarySessionHandle *handle,
     void (*callback)(TessaryAuthEvent *),
     ZORP_TICKET);
 
+/* The same with a state of the application's for the callback. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult AUTH_getEventsEx(
     TessarySessionHandle *handle,
     void (*callback)(TessaryAuthEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
-/* Releases a copy that the application has made on the library heap, with its name and list but not its server
- * handle. After a disconnect, pass a NULL server handle. */
+/* Releases a copy that the application has made with tessary_calloc, tessary_strdup and duplicateTessaryAttributes, never a
+ * delivered event. The copy's server handle stays. Given a handle whose connection is down it is -9 and releases nothing,
+ * so better pass NULL. */
 ZORP_RELEASE TessaryResult AUTH_freeTessaryAuthEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryAuthEvent *ev);
