@@ -18,6 +18,7 @@ constexpr std::uintptr_t link_boundary = 32;
 
 struct Binding {
     std::int32_t connection = 0; // 0: between two of them
+    TessaryServerHandle *handle = nullptr;
     tshx *record = nullptr;
     std::shared_ptr<EventChannel> events;
     std::unordered_set<TessaryServerHandle *> copies; // they follow the handle to its next connection
@@ -153,6 +154,7 @@ void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
         if (binding.connection) abandoned = dissolve(binding);
         if (!binding.events) binding.events = std::make_shared<EventChannel>();
         binding.connection = connection->number();
+        binding.handle = handle;
         binding.record = record;
         for (TessaryServerHandle *const copy : binding.copies) {
             write(copy->uid, read(handle->uid));
@@ -191,6 +193,15 @@ int32 tessary_check_for_existing_server_handle(TessaryServerHandle *handle)
     }
     const auto connection = number ? Connection::find(number) : nullptr;
     return connection && !connection->lost();
+}
+
+void tessary_set_encrypted(TessaryServerHandle *handle, int32 encrypted)
+{
+    const std::lock_guard lock(all().lock);
+    const Binding *const binding = find_binding(handle);
+    write((binding ? binding->handle : handle)->encrypted, encrypted);
+    if (!binding) return;
+    for (TessaryServerHandle *const copy : binding->copies) write(copy->encrypted, encrypted);
 }
 
 int32 tessary_get_server_status_event(TessaryServerHandle *handle, int32 seconds)

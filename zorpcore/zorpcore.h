@@ -196,6 +196,8 @@ int32 tessary_is_tls(TessaryServerHandle *handle);
  * stands behind it, so that its calls know neither an idle timeout nor repetition. */
 int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, TessaryServerHandle *source);
 void tessary_freeTessaryServerHandle(TessaryServerHandle *handle);
+/* Sets the field of that name in a handle and in all its copies, whichever of them is given. */
+void tessary_set_encrypted(TessaryServerHandle *handle, int32 encrypted);
 /* The texts with which a handle logs in, copied and replaced in one piece: calls read them while they are revised. */
 void tessary_copy_credentials(TessaryServerHandle *handle, char **username, char **password);
 void tessary_replace_credentials(TessaryServerHandle *handle, const char *username, const char *password);

@@ -32,7 +32,7 @@ TessaryResult switch_encryption(TessaryServerHandle *handle, const char *name, i
     int32 code = ask_server(handle, name, ticket);
     if (code >= 0) code = con_seal_events(read(handle->uid), encrypted);
     if (code < 0) return tessary_client_trpc_map_return_codes(code, handle, name);
-    write(handle->encrypted, encrypted);
+    tessary_set_encrypted(handle, encrypted);
     return TESSARY_RESULT_OK;
 }
 

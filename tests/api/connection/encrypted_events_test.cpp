@@ -183,6 +183,27 @@ TEST_F(TappedEvents, AreSealedFromTheStartOfTheNextConnection)
     EXPECT_FALSE(is_overheard("the takeover"));
 }
 
+// Records that the application keeps hold copies of the handle, and there is one connection behind them all.
+TEST_F(TappedEvents, AreSealedTogetherWithTheCallsOfEveryCopy)
+{
+    connect_and_listen();
+    TessaryServerHandle *copy = nullptr;
+    ASSERT_EQ(tessary_duplicateTessaryServerHandle(&copy, handle), TESSARY_RESULT_OK);
+    const auto is_overheard_on = [this](TessaryServerHandle *asking, const char *key) {
+        char *value = nullptr;
+        FEAT_getFeatureValue(asking, key, &value, nullptr);
+        tessary_free(value);
+        return tap.heard(key);
+    };
+
+    EXPECT_EQ(INIT_encrypt(handle, nullptr), TESSARY_RESULT_OK);
+    EXPECT_FALSE(is_overheard_on(copy, "the payroll"));
+    EXPECT_EQ(INIT_unencrypt(copy, nullptr), TESSARY_RESULT_OK);
+    EXPECT_TRUE(is_overheard("the menu"));
+    EXPECT_EQ(handle->encrypted, 0); // it doesn't claim what has ended
+    tessary_freeTessaryServerHandle(copy);
+}
+
 TEST_F(TappedEvents, AreSealedWithAVersionThatBeginsEncrypted)
 {
     settings.version = 11;
