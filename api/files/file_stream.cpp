@@ -83,6 +83,8 @@ TessaryResult receive_file(FileStream &stream, const char *remote_file)
     // The writer may cancel the call, so it starts second.
     if (!failed(received) && failed(NB_spawn(ft_stream_writer, &stream, writer))) received = TESSARY_RESULT_GENERAL_FAILURE;
     if (!failed(received)) received = stream.call.await();
+    // The call may have waited for the next connection. Its pieces still come over that, and would pass for a second read's.
+    if (!failed(received) && !stream.connection.stands()) forbid_repetition();
     stream.tell(failed(received) ? &FileStream::stopped : &FileStream::answered);
     return failed(received) ? received : writer.await();
 }

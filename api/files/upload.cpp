@@ -61,7 +61,10 @@ private:
         const TessaryResult deleted = FT_delete(session_, file_, nullptr);
         if (!failed(deleted) || deleted == TESSARY_RESULT_FILE_NOT_FOUND) return TESSARY_RESULT_OK;
         boolean is_there = false;
-        return !failed(FT_fileExists(session_, file_, &is_there, nullptr)) && is_there ? deleted : TESSARY_RESULT_OK;
+        const TessaryResult asked = FT_fileExists(session_, file_, &is_there, nullptr);
+        // The server may be back for the first piece, and still have the file.
+        if (asked == TESSARY_RESULT_CONNECTION_FAILED || asked == TESSARY_RESULT_TIMEOUT) return asked;
+        return !failed(asked) && is_there ? deleted : TESSARY_RESULT_OK;
     }
 
     // They came with version 1.8 of the server's interface, and their offsets grew with 1.10.

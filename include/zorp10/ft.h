@@ -49,8 +49,9 @@ ZORP_REMOTE TessaryResult FT_closeSession(TessarySessionHandle *handle, ZORP_TIC
 
 /* Whole files. Their tickets show the progress, except for FT_streamFile. */
 
-/* An upload first deletes the file that is already there. An empty local file has nothing to write, so it leaves no file
- * on the server at all. */
+/* An upload first deletes the file that is already there; if the server refuses that, the refusal is the result and nothing
+ * is written. An empty local file has nothing to write, so it leaves no file on the server at all. A cancelled upload leaves
+ * the pieces sent so far. */
 ZORP_CLIENT TessaryResult FT_putFile(
     TessarySessionHandle *handle,
     const char *localFileName,

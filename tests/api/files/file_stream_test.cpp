@@ -106,6 +106,22 @@ TEST_F(FileStream, IsNotWholeAfterAReconnection)
     EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
 }
 
+// Its pieces may still be coming over that connection, and a second read would take them for the file's beginning.
+TEST_F(FileStream, IsNotRepeatedWhenItsCallWentOverTheNextConnection)
+{
+    fill(on_server(remote), "the file");
+    TessaryNBTicket reconnecting{};
+    connection.record().reconnect_ticket = &reconnecting;
+    con_set_interest(handle, handle->uid, stream_data, 1, 0, 0); // another read's, so that this one gets as far as its call
+    tessary_trpc_io_disconnect(handle->uid);
+    WatchedTicket ticket;
+    ASSERT_EQ(stream(ticket), TESSARY_RESULT_OK);
+    while (nb_server_handle_in_use(handle, 0) < 2) std::this_thread::yield();
+    connection.replace_connection(server);
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(server.log("FT_streamFile").size(), 1u);
+}
+
 TEST_F(FileStream, EndsWithTheCallsFailure)
 {
     EXPECT_EQ(stream(), TESSARY_RESULT_FILE_NOT_FOUND);

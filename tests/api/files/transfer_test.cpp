@@ -231,6 +231,11 @@ TEST_F(Transfer, WritesNothingOverAFileThatCantBeDeleted)
     fill(on_server(remote), "the old, longer file");
     EXPECT_EQ(put(), TESSARY_RESULT_FILE_LOCKED);
     EXPECT_EQ(push(), TESSARY_RESULT_FILE_LOCKED);
+
+    // The connection is down for the question too, and back for the first piece.
+    for (const char *call : {"FT_delete", "FT_fileExists"})
+        server.bend(call, {.answer = Answer::result(TESSARY_RESULT_CONNECTION_FAILED)});
+    EXPECT_EQ(put(), TESSARY_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(kept(), "the old, longer file");
 }
 
