@@ -129,7 +129,8 @@ ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_disconnect(TessaryServerHandle *ha
 /* For handles that the caller provided. The record stays the caller's. */
 ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_disconnectFromServer(TessaryServerHandle *handle, ZORP_TICKET);
 
-/* Every further call on the handle fails, and an automatic connection isn't re-established. It still wants a disconnect. */
+/* Every further call on the handle fails, and an automatic connection isn't re-established. It still wants a disconnect.
+ * While an automatic connection is down, this call is refused like any other and changes nothing. */
 ZORP_LOCAL TessaryResult INIT_forceDisconnect(TessaryServerHandle *handle);
 
 /* The state of a connection. */
