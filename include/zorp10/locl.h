@@ -134,7 +134,7 @@ ZORP_LOCAL TessaryResult LOCL_UCS2_to_UTF8(
 
 /* How many columns a text takes. input_size counts its characters, of 32 bits each. */
 ZORP_LOCAL TessaryResult LOCL_wcswidth(
-    ZORP_ARRAY(const char, input_string, input_size),
+    ZORP_WIDE ZORP_ARRAY(const char, input_string, input_size),
     int32 input_size,
     ZORP_OUT int32 *width);
 
