@@ -86,6 +86,7 @@ struct Item {
     bool record_values = false; // the array holds records, not pointers to them
     bool required = false;      // must not be missing
     bool whole = false;         // its text is never cut
+    bool wide = false;          // its bytes are 32-bit characters, which may end before its count does
     bool masked = false;        // never shown in the trace
     bool original = false;      // never copied: the body gets the caller's own record, a record's copy shares the field
 };

@@ -102,6 +102,14 @@ void write_value(std::FILE *to, const Item &item, const void *place, int32 detai
     }
 }
 
+// Of the first bytes of a wide text, how many come before the end of its terminating character.
+int64 within_wide_text(const void *text, int64 bytes)
+{
+    for (int64 at = 0; at < bytes; at += sizeof(int32))
+        if (load<int32>(static_cast<const char *>(text) + at) == 0) return std::min<int64>(bytes, at + sizeof(int32));
+    return bytes;
+}
+
 // --- Ownership.
 
 bool owns(const Item &item)
@@ -181,7 +189,8 @@ void Values::write_elements(std::FILE *to, const Item &item, const void *array, 
         return;
     }
     const int64 size = item.record_values ? item.record->size : width(item.kind);
-    const int64 shown = std::min(count, shown_elements);
+    int64 shown = std::min(count, shown_elements);
+    if (item.wide) shown = within_wide_text(array, shown);
     for (int64 i = 0; i < shown; ++i) {
         write_name(to, item, given || item.record_values ? "" : "*");
         std::fprintf(to, "[%d]", static_cast<int32>(i));

@@ -92,6 +92,7 @@ private:
         if (variable.credential && variable.kind != Kind::text) fail(variable, "only a text can be enciphered");
         if (takes_text && variable.size.empty()) fail(variable, "a text buffer needs ZORP_SIZE");
         if (variable.whole && !takes_text) fail(variable, "only a caller's text buffer can be ZORP_WHOLE");
+        if (variable.wide && variable.kind != Kind::byte) fail(variable, "only an array of bytes can be ZORP_WIDE");
         if (is_filled && is_callers_array && sisters_[variable.count_index].way != Way::in_out)
             fail(variable, "the count of an array that is filled must go both ways");
 

@@ -63,6 +63,7 @@ struct Variable {
     bool carrier = false;
     bool required = false;
     bool whole = false;
+    bool wide = false;
 
     // Known once all headers are read.
     Kind kind = Kind::opaque;

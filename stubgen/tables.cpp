@@ -62,6 +62,7 @@ std::string items(const std::string &array, const std::vector<Variable> &variabl
         text += when(variable.record_values, ", .record_values = true");
         text += when(variable.required, ", .required = true");
         text += when(variable.whole, ", .whole = true");
+        text += when(variable.wide, ", .wide = true");
         text += when(variable.masked, ", .masked = true");
         text += when(variable.original, ", .original = true");
         text += "},\n";

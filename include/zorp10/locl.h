@@ -1,4 +1,11 @@
-/* Localisation: the server's texts in the user's language, and conversions of text. */
+/* Localisation: the server's texts in the user's language, and conversions of text.
+ *
+ * The usual course: LOCL_openSession, LOCL_cacheStrings if many texts will be needed, the lookups, LOCL_closeSession. Pass the
+ * same session record to all of them: a cache belongs to the record's address, and a copy of the record has none.
+ *
+ * Release a text with tessary_free, and a list of texts with freeStringList and its count. A failed or cancelled call may still
+ * have delivered one, so set the output to NULL first and release it whatever the result. The server's own refusals are the
+ * results TESSARY_RESULT_LOCL_... */
 #ifndef ZORP10_LOCL_H
 #define ZORP10_LOCL_H
 
@@ -6,7 +13,9 @@
 
 ZORP_BEGIN
 
-/* Sessions, each for one device, locale and encoding. */
+/* A session is for one device, locale and encoding, and needs no login. The names are the server's: see LOCL_getLocales and
+ * LOCL_getEncodings. A cancel doesn't stop the request: the result is then TESSARY_RESULT_CANCELED although the session may be
+ * open. */
 ZORP_CLIENT TessaryResult LOCL_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -15,18 +24,24 @@ ZORP_CLIENT TessaryResult LOCL_openSession(
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
+/* Releases the record's caches, also when the server refuses. If the connection is down already they stay until the record is
+ * opened again. No other thread may be using the session. */
 ZORP_CLIENT TessaryResult LOCL_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Optional: makes the lock of the caches ahead of the first session. */
+/* Optional, and always succeeds; the handle may be NULL. Caches work only while the process has a session open. Called while it
+ * has none, this makes them work for good. */
 ZORP_LOCAL ZORP_UNCHECKED TessaryResult LOCL_init(ZORP_INOUT TessaryServerHandle *server_handle);
 
-/* Texts by key, alone or within a context. */
+/* One text: from the session's cache if that has it, else from the server, whose answer isn't added to the cache. Even a cached
+ * text needs a connection that is up. Success may come without a text. A NULL value is TESSARY_RESULT_BAD_PARAM. */
 ZORP_CLIENT TessaryResult LOCL_getString(
     TessarySessionHandle *handle,
     const char *key,
     ZORP_NEW char **value,
     ZORP_TICKET);
 
+/* The text that the key has in this context, else the one that it has without any. The context may be NULL. A server that knows
+ * no contexts is asked again, for the key alone. */
 ZORP_CLIENT TessaryResult LOCL_getStringWithContext(
     TessarySessionHandle *handle,
     const char *context,
@@ -34,7 +49,11 @@ ZORP_CLIENT TessaryResult LOCL_getStringWithContext(
     ZORP_NEW char **value,
     ZORP_TICKET);
 
-/* Entry i of values belongs to key i, and is NULL when there is no text. */
+/* Many texts. Entry i of values belongs to key i, and is NULL when there is no text; a key may be NULL. num_keys must not be
+ * NULL, and tells the length of values afterwards.
+ *
+ * Without a cache this is one request. With one, each key that it lacks is a request of its own, and the result is success even
+ * if those fail, as they all do on a server that knows no contexts: their entries are NULL. */
 ZORP_CLIENT TessaryResult LOCL_getStrings(
     TessarySessionHandle *handle,
     ZORP_ARRAY(char *, keys, num_keys),
@@ -42,6 +61,8 @@ ZORP_CLIENT TessaryResult LOCL_getStrings(
     ZORP_INOUT int32 *num_keys,
     ZORP_TICKET);
 
+/* The same with a context for each key; the array and any of its entries may be NULL. Without a cache, a server that knows no
+ * contexts is asked again, for the keys alone. */
 ZORP_CLIENT TessaryResult LOCL_getStringsWithContext(
     TessarySessionHandle *handle,
     ZORP_ARRAY(char *, contexts, num_keys),
@@ -50,7 +71,8 @@ ZORP_CLIENT TessaryResult LOCL_getStringsWithContext(
     ZORP_INOUT int32 *num_keys,
     ZORP_TICKET);
 
-/* All texts of the session. */
+/* All texts of the session, as the server sends them: those with a context under "context_key", then an entry that only
+ * separates, with the key "here end the texts that belong to a context", then the others. */
 ZORP_REMOTE TessaryResult LOCL_getTree(
     TessarySessionHandle *handle,
     ZORP_NEW_ARRAY(char *, keys, num_keys),
@@ -58,16 +80,19 @@ ZORP_REMOTE TessaryResult LOCL_getTree(
     ZORP_OUT int32 *num_keys,
     ZORP_TICKET);
 
-/* Keeps all texts of the session in memory, which spares a remote call for each. */
+/* Keeps all texts of the session in memory until it is closed, which spares a remote call for each. They stay as they are when
+ * the session gets another locale or encoding: call this again then. The newest cache answers alone, but the older ones keep
+ * their memory until the close. A server that sends no texts leaves all as it was. */
 ZORP_CLIENT TessaryResult LOCL_cacheStrings(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Locales. */
+/* The locales of the localisation service. Like the other questions that take a server handle, it needs no session. */
 ZORP_REMOTE TessaryResult LOCL_getLocales(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, locales, num_locales),
     ZORP_OUT int32 *num_locales,
     ZORP_TICKET);
 
+/* Those of the server itself. */
 ZORP_REMOTE TessaryResult LOCL_getServerLocales(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, locales, num_locales),
@@ -79,9 +104,10 @@ ZORP_REMOTE TessaryResult LOCL_getDefaultLocale(
     ZORP_NEW char **locale,
     ZORP_TICKET);
 
+/* Whether this holds beyond the session is up to the server. */
 ZORP_REMOTE TessaryResult LOCL_setDefaultLocale(TessarySessionHandle *handle, const char *locale, ZORP_TICKET);
 
-/* Encodings. */
+/* The names that sessions and conversions take, such as "ISO8859_1", "UTF8" and "UTF8NOBOM". */
 ZORP_REMOTE TessaryResult LOCL_getEncodings(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, encodings, num_encodings),
@@ -93,15 +119,17 @@ ZORP_REMOTE TessaryResult LOCL_getDefaultEncoding(
     ZORP_NEW char **encoding,
     ZORP_TICKET);
 
+/* A second call for the same question. A server may lack either, and neither stands in for the other. */
 ZORP_REMOTE TessaryResult LOCL_getDefaultEncodingEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **encoding,
     ZORP_TICKET);
 
+/* Both hold for the session. What a format means is up to the server. */
 ZORP_REMOTE TessaryResult LOCL_setDefaultEncoding(TessarySessionHandle *handle, const char *encoding, ZORP_TICKET);
 ZORP_REMOTE TessaryResult LOCL_setFormat(TessarySessionHandle *handle, const char *format, ZORP_TICKET);
 
-/* Conversions by the server. */
+/* The server converts a text from one encoding to another, whatever the session's own is. */
 ZORP_REMOTE TessaryResult LOCL_decodeString(
     TessarySessionHandle *handle,
     const char *input_encoding,
@@ -110,6 +138,7 @@ ZORP_REMOTE TessaryResult LOCL_decodeString(
     ZORP_NEW char **ouput_string,
     ZORP_TICKET);
 
+/* Many in one request. num_elem tells the length of output_strings afterwards; NULL counts as 0. */
 ZORP_REMOTE TessaryResult LOCL_decodeStrings(
     TessarySessionHandle *handle,
     const char *input_encoding,
@@ -119,26 +148,35 @@ ZORP_REMOTE TessaryResult LOCL_decodeStrings(
     ZORP_INOUT int32 *num_elem,
     ZORP_TICKET);
 
-/* Conversions without a server. UCS-2 text has its high bytes first. The sizes of both conversions count bytes. */
+/* Conversions without a server. UCS-2 text has its high bytes first, and a byte order mark or a 0 is a character like any other.
+ * The sizes count bytes; output_size is only written, and may be NULL. Zeros follow the output; release it with tessary_free.
+ * Both always succeed: without input, without memory, and beyond 1,073,741,807 bytes of UTF-8 or 536,870,903 of UCS-2, the
+ * output is NULL and its size 0.
+ *
+ * UTF-8 isn't validated. A byte that starts no complete sequence becomes a 0, and a character above U+FFFF loses all but its low
+ * 16 bits. */
 ZORP_LOCAL TessaryResult LOCL_UTF8_to_UCS2(
     ZORP_ARRAY(const char, input_string, input_size),
     int32 input_size,
     ZORP_NEW_ARRAY(char, output_string, output_size),
     ZORP_INOUT int32 *output_size);
 
+/* An odd last byte is ignored. Surrogates aren't joined: each becomes three bytes. */
 ZORP_LOCAL TessaryResult LOCL_UCS2_to_UTF8(
     ZORP_ARRAY(const char, input_string, input_size),
     int32 input_size,
     ZORP_NEW_ARRAY(char, output_string, output_size),
     ZORP_INOUT int32 *output_size);
 
-/* How many columns a text takes. input_size counts its characters, of 32 bits each. */
+/* How many columns a text takes, by Unicode 4.0; -1 if it holds a control character. The text consists of 32-bit characters in
+ * the machine's byte order, as a wchar_t string does. It ends at a 0 or after input_size characters; a negative size sets no
+ * limit. A NULL text or width is TESSARY_RESULT_BAD_PARAM. */
 ZORP_LOCAL TessaryResult LOCL_wcswidth(
-    ZORP_ARRAY(const char, input_string, input_size),
+    ZORP_WIDE ZORP_ARRAY(const char, input_string, input_size),
     int32 input_size,
     ZORP_OUT int32 *width);
 
-/* The interface's version, the library's and the server's. */
+/* The interface's version, the library's and the server's. A question that fails leaves both numbers as they were. */
 ZORP_VERSION(1, 11) void LOCL_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,

@@ -53,6 +53,7 @@
 /* What else is to be known of a parameter. */
 #define ZORP_SIZE(bytes)          /* the size of the caller's text buffer, or of each one in an array of them */
 #define ZORP_BOUND(length)        /* the parameter that bounds how much of the text is traced */
+#define ZORP_WIDE                 /* an array of bytes that holds 32-bit characters: the trace stops after the one that is 0 */
 #define ZORP_CREDENTIAL           /* enciphered on the wire */
 #define ZORP_MASKED               /* never shown in the trace */
 #define ZORP_ORIGINAL             /* the caller's own: the body gets no private copy of it, and a copied record shares it */

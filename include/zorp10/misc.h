@@ -58,7 +58,9 @@ ZORP_PLAIN int32 tessary_tolower(int32 value);
 ZORP_PLAIN int32 tessary_toupper(int32 value);
 
 /* One line for each message in attrs, the subattributes of the exception topkey, in the words of the session's
- * locale. */
+ * locale. A message has the key "text key,source key {parameter}..." with up to four parameters, and the value "count,first
+ * location"; other entries are skipped. Where the session has no text, or is NULL, the keys stand in its place, in the layout
+ * "msg(%s) src(%s) count(%d) first_loc(%d)". Lines are cut at 255 bytes. Release the report with tessary_free. */
 ZORP_LOCAL void process_exception_subattributes(
     TessaryAttributes *attrs,
     const char *topkey,

@@ -3,7 +3,6 @@
 
 #include <cstdlib>
 #include <ctime>
-#include <map>
 #include <memory>
 #include <string>
 
@@ -31,21 +30,12 @@ void set(const List &list, std::string key, const char *value, boolean locked = 
 std::string or_null(const char *text) { return text ? text : "NULL"; }
 
 const char *core_version = "R3.6.043";
-std::map<std::string, std::string> localised_texts;
 
 } // namespace
 
-// The library finds these in the program before its own and the core's.
+// The library finds these in the program before the core's.
 int32 tessary_core_check_lib_version(const char *, const char *) { return !std::getenv("ZORP_TEST_OTHER_CORE"); }
 const char *tessary_core_report_version(void) { return core_version; }
-TessaryResult trpc_blocking_LOCL_getStringWithContext(TessarySessionHandle *, const char *context, const char *key, char **value,
-                                                      TessaryNBTicket *)
-{
-    const auto text = localised_texts.find(std::string(context) + "/" + key);
-    if (text == localised_texts.end()) return TESSARY_RESULT_LOCL_UNKNOWN_KEY;
-    *value = tessary_strdup(text->second.data());
-    return TESSARY_RESULT_OK;
-}
 
 TEST(Load, RefusesAnotherCore)
 {
@@ -285,45 +275,4 @@ TEST(Texts, NameResults)
         tessary_getResultName(result, &text);
         EXPECT_EQ(or_null(Text(text).get()), name);
     }
-}
-
-class Exceptions : public testing::Test {
-protected:
-    ~Exceptions() override { localised_texts.clear(); }
-
-    std::string report(const std::vector<std::pair<std::string, const char *>> &messages)
-    {
-        const List list = new_list();
-        for (const auto &[key, value] : messages) set(list, key, value);
-        char *text = nullptr;
-        process_exception_subattributes(list.get(), const_cast<char *>("top"), nullptr, &text);
-        return or_null(Text(text).get());
-    }
-};
-
-TEST_F(Exceptions, ReadWithoutLocalisedTexts)
-{
-    EXPECT_EQ(report({}), "");
-    EXPECT_EQ(report({{"M,S", "3,7"},
-                      {"M,S,T  {x}", " -3, -7 and more"},
-                      {".M,S", "3,7"},
-                      {"M{a,b}", "3,7"},
-                      {"  {x}", "3,7"},
-                      {"N,S", "3"},
-                      {"O,S", "3 ,7"},
-                      {"P,S", nullptr}}),
-              "msg(M) src(S) count(3) first_loc(7)\nmsg(M) src(S,T) count(-3) first_loc(-7)\n");
-}
-
-TEST_F(Exceptions, PutParametersInTheirPlaces)
-{
-    localised_texts = {{"top/format", "%s|%d|%s"}, {"top/M", "%s %d %% %s%n %s %s %s%"}, {"top/S", "source"}};
-    EXPECT_EQ(report({{"M,S {1}-{2}{}{4}{5}", "3,7"}}), "1 %d %% 2%n  4 %s%|source|3\n");
-    EXPECT_EQ(report({{"M,S{1}{2", "3,7"}}), "1 %d %% %n   %s%|source|3\n");
-}
-
-TEST_F(Exceptions, CutLongLines)
-{
-    localised_texts = {{"top/format", "%s%s"}, {"top/long", std::string(300, 'm')}, {"top/short", std::string(254, 'm')}};
-    EXPECT_EQ(report({{"long,S", "1,1"}, {"short,source", "1,1"}}), std::string(255, 'm') + "\n" + std::string(254, 'm') + "s\n");
 }

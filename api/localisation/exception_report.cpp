@@ -1,11 +1,11 @@
 // Exceptions as a readable report: a line for each message, in the server's localised words.
 #include <array>
-#include <cstdlib>
 #include <string>
-#include <string_view>
 
-#include "layers.h"
-#include "services/call.h"
+#include "api/shared/attributes.h"
+#include "api/shared/numbers.h"
+
+using namespace zorp10;
 
 namespace {
 
@@ -15,47 +15,55 @@ struct Message {
     std::string text; // keys of localised texts
     std::string source;
     Values parameters;
-    long count;
-    long first_location;
+    int64 count;
+    int64 first_location;
 };
 
-// "text key,source key {parameter}{parameter}": after the first brace only what stands in braces counts.
+// Gives what stands before the first brace. After that only what stands in braces counts.
+std::string_view parse_value_and_variable_params(std::string_view text, Values &parameters)
+{
+    auto open = text.find('{');
+    const std::string_view before = text.substr(0, open);
+    for (std::string &parameter : parameters) {
+        const auto close = text.find('}', open);
+        if (close == text.npos) break;
+        parameter = text.substr(open + 1, close - open - 1);
+        open = text.find('{', close);
+    }
+    return before;
+}
+
+std::string_view trim_trailing_blanks(std::string_view text) { return text.substr(0, text.find_last_not_of(' ') + 1); }
+
+// "text key,source key {parameter}{parameter}"
 bool read_key(std::string_view key, Message &message)
 {
-    auto open = key.find('{');
-    std::string_view keys = key.substr(0, open);
-    keys = keys.substr(0, keys.find_last_not_of(' ') + 1);
+    const std::string_view keys = trim_trailing_blanks(parse_value_and_variable_params(key, message.parameters));
     const auto comma = keys.find(',');
     if (key.starts_with('.') || comma == keys.npos) return false;
     message.text = keys.substr(0, comma);
     message.source = keys.substr(comma + 1);
-
-    for (std::string &parameter : message.parameters) {
-        const auto close = open == key.npos ? open : key.find('}', open);
-        if (close == key.npos) break;
-        parameter = key.substr(open + 1, close - open - 1);
-        open = key.find('{', close);
-    }
     return true;
 }
 
 // "count,first location"
-bool read_value(const char *value, Message &message)
+bool read_value(std::string_view value, Message &message)
 {
-    char *end = nullptr;
-    message.count = std::strtol(value, &end, 10);
-    if (end == value || *end != ',') return false;
-    value = end + 1;
-    message.first_location = std::strtol(value, &end, 10);
-    return end != value;
+    const auto count = take_number<int64>(value);
+    if (!count || !value.starts_with(',')) return false;
+    value.remove_prefix(1);
+    const auto first_location = take_number<int64>(value);
+    if (!first_location) return false;
+    message.count = *count;
+    message.first_location = *first_location;
+    return true;
 }
 
 std::string localised(TessarySessionHandle *session, const char *context, const std::string &key, std::string_view otherwise)
 {
-    char *text = nullptr;
-    trpc_blocking_LOCL_getStringWithContext(session, context, key.c_str(), &text, nullptr);
-    const zorp10::CoreBlock owned(text);
-    return std::string(text ? text : otherwise);
+    Text text;
+    trpc_blocking_LOCL_getStringWithContext(session, context, key.c_str(), text.out(), nullptr);
+    return std::string(text ? text.get() : otherwise);
 }
 
 // Puts the values in the place of the placeholders, in their order. The pattern comes from a server, so printf never sees
@@ -84,19 +92,16 @@ void trpc_blocking_process_exception_subattributes(TessaryAttributes *attrs, con
                                                    char **output_buf)
 {
     if (!output_buf) return;
-    *output_buf = nullptr;
+    clear(output_buf);
     const std::string layout = localised(locl, topkey, "format", "msg(%s) src(%s) count(%d) first_loc(%d)");
     std::string report;
-    for (int32 i = 0; attrs && attrs->keys && attrs->values && i < attrs->num_attributes; ++i) {
+    for (const Attribute entry : Entries(attrs)) {
         Message message;
-        if (!attrs->keys[i] || !attrs->values[i] || !read_value(attrs->values[i], message) || !read_key(attrs->keys[i], message))
-            continue;
-        const std::string text = localised(locl, topkey, message.text, message.text);
+        if (!entry.key || !entry.value || !read_value(entry.value, message) || !read_key(entry.key, message)) continue;
+        const std::string text = fill(localised(locl, topkey, message.text, message.text), "s", message.parameters);
         const std::string source = localised(locl, topkey, message.source, message.source);
-        report += fill(
-            layout, "sd",
-            {fill(text, "s", message.parameters), source, std::to_string(message.count), std::to_string(message.first_location)});
+        report += fill(layout, "sd", {text, source, std::to_string(message.count), std::to_string(message.first_location)});
         report += '\n';
     }
-    *output_buf = tessary_core_strdup(report.c_str());
+    new_text(report).hand_to(output_buf);
 }

@@ -1,0 +1,90 @@
+// A server with texts in two languages, and lookups whose answers can be compared.
+#pragma once
+
+#include <zorp10/locl.h>
+
+#include "server_test.h"
+
+using MaybeText = std::optional<std::string>;
+using TextList = std::vector<MaybeText>;
+using Names = std::vector<std::string>;
+using printserver::Answer;
+using printserver::to_values;
+
+// Both release what they are given.
+inline MaybeText taken(char *text)
+{
+    const MaybeText copy = text ? MaybeText(text) : std::nullopt;
+    tessary_free(text);
+    return copy;
+}
+inline TextList taken(char **texts, int32 count)
+{
+    TextList copies;
+    for (int32 i = 0; texts && i < count; ++i) copies.push_back(taken(texts[i]));
+    tessary_free(texts);
+    return copies;
+}
+
+inline char **c_array(std::vector<const char *> &texts) { return texts.empty() ? nullptr : const_cast<char **>(texts.data()); }
+
+struct TextSession {
+    TextSession(TessaryServerHandle *handle, const char *locale, const char *encoding = "UTF8")
+    {
+        EXPECT_EQ(LOCL_openSession(handle, 0, locale, encoding, &record, nullptr), TESSARY_RESULT_OK);
+    }
+    ~TextSession() { LOCL_closeSession(&record, nullptr); }
+    TextSession(const TextSession &) = delete;
+    operator TessarySessionHandle *() { return &record; }
+
+    void cache() { EXPECT_EQ(LOCL_cacheStrings(&record, nullptr), TESSARY_RESULT_OK); }
+
+    MaybeText text(const char *key)
+    {
+        char *value = nullptr;
+        result = LOCL_getString(&record, key, &value, nullptr);
+        return taken(value);
+    }
+    MaybeText text(const char *context, const char *key)
+    {
+        char *value = nullptr;
+        result = LOCL_getStringWithContext(&record, context, key, &value, nullptr);
+        return taken(value);
+    }
+    TextList texts(std::vector<const char *> keys)
+    {
+        char **values = nullptr;
+        auto count = static_cast<int32>(keys.size());
+        result = LOCL_getStrings(&record, c_array(keys), &values, &count, nullptr);
+        return taken(values, count);
+    }
+    TextList texts(std::vector<const char *> contexts, std::vector<const char *> keys)
+    {
+        char **values = nullptr;
+        auto count = static_cast<int32>(keys.size());
+        result = LOCL_getStringsWithContext(&record, c_array(contexts), c_array(keys), &values, &count, nullptr);
+        return taken(values, count);
+    }
+
+    TessarySessionHandle record{};
+    std::atomic<TessaryResult> result{}; // of the last lookup
+};
+
+class LocalisationTest : public ServerTest {
+protected:
+    explicit LocalisationTest(const ConnectionOptions &options = {}) : ServerTest(options) { server.localisation.add_samples(); }
+
+    // Since the last look.
+    Names requests()
+    {
+        Names names;
+        for (const auto &call : server.log()) names.push_back(call.name);
+        server.forget();
+        return names;
+    }
+
+    void send_tree(const TextList &keys, const TextList &values, TessaryResult result = TESSARY_RESULT_OK)
+    {
+        server.bend("LOCL_getTree", {.answer = Answer::with(to_values(result, static_cast<int32>(keys.size()), values, keys))});
+    }
+};
