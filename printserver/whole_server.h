@@ -2,6 +2,7 @@
 #pragma once
 
 #include "directory.h"
+#include "configuration.h"
 #include "feature_list.h"
 #include "files.h"
 #include "sessions.h"
@@ -16,6 +17,7 @@ public:
     // A line each, below the services that it is given.
     Directory directory{*this};
     Files files{*this};
+    Configuration configuration{*this, files};
 };
 
 } // namespace printserver
