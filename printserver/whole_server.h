@@ -1,8 +1,8 @@
 // A print server with all its services: what the program runs, and what most tests talk to.
 #pragma once
 
-#include "directory.h"
 #include "configuration.h"
+#include "directory.h"
 #include "feature_list.h"
 #include "files.h"
 #include "sessions.h"
