@@ -13,10 +13,10 @@ ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_saveConfigByCategories(
     ZORP_NEW_ARRAY(TessarySaveRestoreStatus, results, n_categories), ZORP_INOUT int32 *n_categories, ZORP_NEW char **server_file,
     ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_restoreConfiguration(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                                       const char *filename, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_SYSCONF_restoreConfiguration(ZORP_INOUT TessaryServerHandle *server_handle,
+                                                                                 const char *filename, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_SYSCONF_restoreConfigByCategories(
+ZORP_PHYSICAL ZORP_ONCE ZORP_VERDICT TessaryResult trpc_physical_SYSCONF_restoreConfigByCategories(
     ZORP_INOUT TessaryServerHandle *server_handle, ZORP_ARRAY(char *, categories, n_categories),
     ZORP_NEW_ARRAY(TessarySaveRestoreStatus, results, n_categories), ZORP_INOUT int32 *n_categories, const char *filename,
     ZORP_TICKET);

@@ -1,6 +1,7 @@
 // A print server with all its services: what the program runs, and what most tests talk to.
 #pragma once
 
+#include "configuration.h"
 #include "directory.h"
 #include "feature_list.h"
 #include "files.h"
@@ -18,6 +19,7 @@ public:
     Directory directory{*this};
     Files files{*this};
     Localisation localisation{*this};
+    Configuration configuration{*this, files};
 };
 
 } // namespace printserver

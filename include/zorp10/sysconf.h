@@ -1,4 +1,19 @@
-/* The server's configuration: save it to a file, restore it, and print or fetch a report. */
+/* The server's configuration: save it to a file, restore it, and print or fetch a report.
+ *
+ * The server packs and reads its archives itself; the library only carries them, in a file-transfer session of its own. Save
+ * everything with SYSCONF_saveConfiguration and bring it back with SYSCONF_restoreConfiguration, or choose among the names that
+ * SYSCONF_listServerCategories gives and use the operations by categories.
+ *
+ * By categories. *n_categories is the number of names, and afterwards that of the statuses in *results, which is the server's and
+ * may differ. Result 0 only says that the server has answered: read the statuses. They may come with a failure too, while a
+ * failure that brings none leaves both variables alone, so set *results to NULL before and release it with tessary_free
+ * afterwards. results may be NULL. A NULL n_categories gives -1; a negative count is refused as the request is made, with -88.
+ *
+ * -5 (TESSARY_RESULT_FILE_NOT_FOUND) may stand for a refusal or any other failure: it is the result whenever the server names no
+ * file to download, and whenever a restore can't open its session.
+ *
+ * On a ticket the progress rises to 99 or 100. After a cancel no further step begins, but what the server has been asked for
+ * may still take place: a restore, or an archive that then stays there. */
 #ifndef ZORP10_SYSCONF_H
 #define ZORP10_SYSCONF_H
 
@@ -43,14 +58,18 @@ typedef enum TessaryEcsFileFormat ZORP_INT32_ENUM {
 } TessaryEcsFileFormat;
 ZORP_LOOKUPS(TessaryEcsFileFormat);
 
-/* Save. Categories carry the names that SYSCONF_listServerCategories gives. *n_categories is their number, then the
- * number of results. */
+/* Release the names with freeStringList. */
 ZORP_REMOTE TessaryResult SYSCONF_listServerCategories(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, categories, n_categories),
     ZORP_OUT int32 *n_categories,
     ZORP_TICKET);
 
+/* Save. The archive is downloaded into the local file, which is replaced, and is then deleted on the server, also after a failed
+ * download; a part of it may be in the local file then. It stays on the server when that reports a failure or opens no session.
+ * A save by categories that ends with -9 leaves NULL and 0 for the statuses. */
+
+/* Its download shows no progress, and once that has begun a cancel doesn't stop it. */
 ZORP_CLIENT TessaryResult SYSCONF_saveConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *filename,
@@ -64,7 +83,9 @@ ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategories(
     const char *filename,
     ZORP_TICKET);
 
-/* Leaves the file on the server and names it in *server_file. */
+/* Leaves the archive on the server, for SYSCONF_restoreConfigByCategoriesEx and until you delete it with FT_delete. *server_file
+ * is its path in file transfer; release it with tessary_free, after a failure too. It is NULL when the server names no archive,
+ * even with result 0. server_file may be NULL. */
 ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategoriesEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ARRAY(char *, categories, n_categories),
@@ -73,9 +94,7 @@ ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategoriesEx(
     ZORP_NEW char **server_file,
     ZORP_TICKET);
 
-/* Restore. */
-
-/* Not offered: it leaves its outputs as they are. */
+/* Not offered: it answers 0 and leaves its outputs as they are, so set them to NULL and 0 before. */
 ZORP_CLIENT TessaryResult SYSCONF_getFileCategories(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, categories, n_categories),
@@ -83,6 +102,11 @@ ZORP_CLIENT TessaryResult SYSCONF_getFileCategories(
     const char *filename,
     ZORP_TICKET);
 
+/* Restore. The local file is uploaded, and deleted on the server whatever becomes of the restore. It always has the same name
+ * there, so restores from local files must not overlap on one server, from whichever client.
+ *
+ * The server is never asked twice, since a restore may itself make it drop its connections. After -9 the configuration may or may
+ * not have been restored. A restore by categories that the server leaves without a reply gives -10. */
 ZORP_CLIENT TessaryResult SYSCONF_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *filename,
@@ -96,6 +120,8 @@ ZORP_CLIENT TessaryResult SYSCONF_restoreConfigByCategories(
     const char *filename,
     ZORP_TICKET);
 
+/* From an archive in the server's temporary directory, which stays there. server_name is its path in file transfer, as
+ * SYSCONF_saveConfigByCategoriesEx gives it; one that lacks "/not-scsi0/" or "tmp/" gives -1. */
 ZORP_CLIENT TessaryResult SYSCONF_restoreConfigByCategoriesEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ARRAY(char *, categories, n_categories),
@@ -104,7 +130,19 @@ ZORP_CLIENT TessaryResult SYSCONF_restoreConfigByCategoriesEx(
     const char *server_name,
     ZORP_TICKET);
 
-/* Reports. */
+/* The upload with which a restore begins: FT_putFile to the archive's fixed name, in an open file-transfer session. Whatever its
+ * result, *server_path is that file's path for the configuration service, in a buffer of 256 bytes; release it with tessary_free.
+ * Without memory for that it is NULL, nothing starts, and the result is -3. */
+ZORP_PLAIN TessaryResult sysconf_upload_file(
+    TessarySessionHandle *handle,
+    const char *filename,
+    char **server_path,
+    TessaryNBTicket *nbticket);
+
+/* Reports. The server's own status goes to *results and doesn't change the result: read it. results may be NULL. */
+
+/* The report comes into the local file as a saved archive does. ecs_flags may be several sections together, and client_locale may
+ * be NULL. */
 ZORP_CLIENT TessaryResult SYSCONF_getSystemConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryEcsFlags ecs_flags,
@@ -114,7 +152,8 @@ ZORP_CLIENT TessaryResult SYSCONF_getSystemConfiguration(
     ZORP_OUT TessaryEcsStatus *results,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult SYSCONF_printSystemConfiguration(
+/* The attributes are for the server, and may be NULL. It is never asked twice: after -9 the report may or may not be printed. */
+ZORP_REMOTE ZORP_ONCE TessaryResult SYSCONF_printSystemConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryAttributes *attributes,
     ZORP_OUT TessaryEcsStatus *results,
