@@ -4,6 +4,7 @@
 #include "directory.h"
 #include "feature_list.h"
 #include "files.h"
+#include "job_log.h"
 #include "sessions.h"
 
 namespace printserver {
@@ -16,6 +17,7 @@ public:
     // A line each, below the services that it is given.
     Directory directory{*this};
     Files files{*this};
+    JobLog job_log{*this};
 };
 
 } // namespace printserver
