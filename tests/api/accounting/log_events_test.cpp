@@ -211,6 +211,7 @@ TEST_F(LogEventsOverALastingConnection, EndThoughTheServerGoesInTheMiddleOfARead
     server.stop();
     EXPECT_EQ(ticket.cancel(), TESSARY_RESULT_CANCELED);
     EXPECT_THAT(events.all(), testing::IsEmpty());
+    server.start(); // closing the session would wait for it for ever
 }
 
 } // namespace
