@@ -6,6 +6,7 @@
 #include "feature_list.h"
 #include "files.h"
 #include "localisation.h"
+#include "job_log.h"
 #include "sessions.h"
 
 namespace printserver {
@@ -20,6 +21,7 @@ public:
     Files files{*this};
     Localisation localisation{*this};
     Configuration configuration{*this, files};
+    JobLog job_log{*this};
 };
 
 } // namespace printserver
