@@ -101,6 +101,8 @@ private:
         if (take_if("ZORP_BEGIN") || take_if("ZORP_END")) return;
         if (take_if("ZORP_PLAIN")) {
             plain_function();
+        } else if (take_if("extern")) { // data have no layers
+            while (!take_if(";")) take();
         } else if (take_if("ZORP_LOOKUPS")) {
             lookups();
         } else if (take_if("typedef")) {

@@ -46,6 +46,7 @@ TEST_F(Stubgen, StopsAtWhatItDoesNotUnderstand)
         std::string said;
     } cases[] = {
         {"/* A comment\n   of two lines. */\nint32 number;", "4: expected a declaration, found 'int32'"},
+        {"extern const char *const words[2];\nextern int32 count", "3: the file ends in the middle of a declaration"},
         {"ZORP_REMOTE TessaryResult PROBE_get(", "2: expected a type, found the end of the file"},
         {"ZORP_REMOTE TessaryResult PROBE_get(\n    " + handle + "Unheard *it, ZORP_TICKET);", "3: 'it': unknown type 'Unheard'"},
         {"ZORP_REMOTE TessaryResult PROBE_get(" + handle + "ZORP_ARRAY(char *, names, count), ZORP_TICKET);",
