@@ -1,5 +1,17 @@
 /* Attributes: the settings that the server keeps for each print device. A scope holds keys; a key has values, one of
- * them its current default; a value can hold further keys. */
+ * them its current default; a value can hold further keys.
+ *
+ * The usual course: ATTR_openSession, ATTR_getScopes, ATTR_getAttributeKeys and ATTR_getAttributeValues to see what there
+ * is, ATTR_checkConstraint, ATTR_setDefault, ATTR_closeSession. Servers answer TESSARY_RESULT_BAD_DEVICE_INDEX,
+ * _NO_SUCH_SCOPE, _KEY_NOT_FOUND and _VALUE_NOT_FOUND for what they don't have.
+ *
+ * What an operation returns is the caller's, and outlives the session. Release a text, and an array of numbers or
+ * booleans, with tessary_free, an array of texts with freeStringList and its count, a list with freeTessaryAttributes.
+ * Outputs are written as the server's reply has them, whatever its result: set them to NULL and 0 first, and release
+ * what isn't NULL afterwards. The arrays of one call run in parallel.
+ *
+ * Copies and releases need no server, yet with a handle whose connection is down they answer
+ * TESSARY_RESULT_CONNECTION_FAILED and do nothing. With a NULL server handle they always work, also after a disconnect. */
 #ifndef ZORP10_ATTR_H
 #define ZORP10_ATTR_H
 
@@ -49,7 +61,8 @@ typedef enum TessaryScopeEventType ZORP_INT32_ENUM {
 } TessaryScopeEventType;
 ZORP_LOOKUPS(TessaryScopeEventType);
 
-/* A key with its values, and a value with the keys below it, to any depth. Everything in a tree belongs to its top. */
+/* A key with its values, and a value with the keys below it, to any depth. Everything in a tree belongs to its top.
+ * In a server's tree any pointer may be NULL, whatever the counts say. */
 struct TessaryKey {
     char *name;
     TessaryAttributes *attributes;
@@ -74,7 +87,7 @@ struct TessaryAttrKeyConstraint {
     char *value_2;
 };
 
-/* A device's setting has a new value. */
+/* A device's setting has a new value. The texts may be empty, but are never NULL. */
 struct TessaryAttrEvent {
     int32 device_index;
     char *key;
@@ -94,7 +107,7 @@ struct TessaryScopeEvent {
     char *new_value;
 };
 
-/* Sessions. */
+/* Sessions. The open logs in with the connection's name and password. */
 ZORP_CLIENT TessaryResult ATTR_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -102,7 +115,8 @@ ZORP_CLIENT TessaryResult ATTR_openSession(
 
 ZORP_REMOTE TessaryResult ATTR_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* What can be set. Outputs that aren't wanted may be NULL. A text of scopes names all the scopes of one key. */
+/* What can be set. Outputs that aren't wanted may be NULL, but an array needs its count. A text of scopes names all the
+ * scopes of one key, in the server's notation. The Ex forms give whole trees in place of names. */
 ZORP_REMOTE TessaryResult ATTR_getScopes(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -138,6 +152,7 @@ ZORP_REMOTE TessaryResult ATTR_getAttributeKeysEx(
     ZORP_OUT int32 *num_keys,
     ZORP_TICKET);
 
+/* Release the key with ATTR_freeKey. */
 ZORP_REMOTE TessaryResult ATTR_getAttributeKey(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -191,7 +206,7 @@ ZORP_RELEASE TessaryResult ATTR_freeValue(
     ZORP_ORIGINAL TessaryValue *value,
     ZORP_TICKET);
 
-/* Defaults. */
+/* Defaults. That of a key is the name of its current value; the text may be NULL also after success. */
 ZORP_REMOTE TessaryResult ATTR_getDefault(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -206,7 +221,9 @@ ZORP_REMOTE TessaryResult ATTR_setDefault(
     const char *value,
     ZORP_TICKET);
 
-/* Like ATTR_getDefault, but resolves the default of a key that takes a range of values. */
+/* Like ATTR_getDefault, but resolves the "*" of a key that takes a range (its scopes contain "ovurange") to the attribute
+ * "default" of the value "*". Where there is none, or the key can't be read, the result is success with "*". Writes
+ * *value only on success; value must not be NULL. */
 ZORP_CLIENT TessaryResult ATTR_getKeyDefault(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -214,6 +231,7 @@ ZORP_CLIENT TessaryResult ATTR_getKeyDefault(
     ZORP_NEW char **value,
     ZORP_TICKET);
 
+/* A text for each key, in their order. The count is the server's, and isn't compared with num_keys. */
 ZORP_REMOTE TessaryResult ATTR_getMultipleDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -223,13 +241,21 @@ ZORP_REMOTE TessaryResult ATTR_getMultipleDefaults(
     ZORP_OUT int32 *num_values,
     ZORP_TICKET);
 
+/* Sets each key of the list to its value, in one request. The list needs no locks and no nested lists. */
 ZORP_REMOTE TessaryResult ATTR_setMultipleDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
     TessaryAttributes *newdefaults,
     ZORP_TICKET);
 
-/* For keys that say yes or no, in whatever words. */
+/* The words for yes and for no, pair by pair, and their number: "1" and "0", "yes", "YES", "Yes", "true", "TRUE", "True". */
+extern const char *const tvals[7];
+extern const char *const fvals[7];
+extern const int32 nvals;
+
+/* For keys whose default is exactly one of those words. If any key's isn't, the result is TESSARY_RESULT_VALUE_NOT_FOUND
+ * and nothing is returned or written. No pointer may be NULL, and num_keys is at least 1. A failed read leaves *values as
+ * it was, with a count of 0. */
 ZORP_CLIENT TessaryResult ATTR_getBinaryDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -239,6 +265,8 @@ ZORP_CLIENT TessaryResult ATTR_getBinaryDefaults(
     ZORP_OUT int32 *num_values,
     ZORP_TICKET);
 
+/* Reads the keys first, so that each keeps its words: "Yes" becomes "No", "1" becomes "0". A cancel doesn't stop the write,
+ * although the ticket ends as cancelled. */
 ZORP_CLIENT TessaryResult ATTR_setBinaryDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -247,6 +275,7 @@ ZORP_CLIENT TessaryResult ATTR_setBinaryDefaults(
     int32 num_keys,
     ZORP_TICKET);
 
+/* Defaults with a status each. The server decides what that means, and how many entries there are. */
 ZORP_REMOTE TessaryResult ATTR_getAvailableDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -257,6 +286,9 @@ ZORP_REMOTE TessaryResult ATTR_getAvailableDefaults(
     ZORP_OUT int32 *num_values,
     ZORP_TICKET);
 
+/* The keys of a scope that have a factory default, each with the name of its first factory value; while that value is
+ * current, its attribute "default" goes before the name. No output may be NULL. Release both arrays also when the count
+ * is 0: they are NULL only after a failure, or for a scope without keys. */
 ZORP_CLIENT TessaryResult ATTR_getFactoryDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -266,13 +298,18 @@ ZORP_CLIENT TessaryResult ATTR_getFactoryDefaults(
     ZORP_OUT int32 *count,
     ZORP_TICKET);
 
+/* Makes those the defaults again, in one write that a cancel doesn't stop. */
 ZORP_CLIENT TessaryResult ATTR_resetFactoryDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
     const char *scope,
     ZORP_TICKET);
 
-/* Constraints. When a setting conflicts, the server names the other one and offers solutions. */
+/* Constraints. A check changes nothing. When a setting conflicts it fails with TESSARY_RESULT_CONSTRAINTS_VIOLATED, and
+ * delivers with that failure the other setting and the solutions, which the caller has to release. A server that gives no
+ * reply has not agreed: that is TESSARY_RESULT_PROTOCOL_ERROR. */
+
+/* Checks key and value on a device. The solutions are values. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraint(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -296,7 +333,8 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraintsEx(
     ZORP_OUT int32 *num_solutions,
     ZORP_TICKET);
 
-/* The solutions lie side by side in one block: release what each of them holds, then the block with tessary_free. */
+/* Checks a list of settings; each solution is such a list too. They lie side by side in one block, so freeTessaryAttributes
+ * is only for their nested lists: release those, the texts and the four arrays of each, then the block with tessary_free. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraints(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -306,6 +344,7 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraints(
     ZORP_OUT int32 *num_solutions,
     ZORP_TICKET);
 
+/* The same without naming a device. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraints2(
     TessarySessionHandle *handle,
     TessaryAttributes *attr,
@@ -314,6 +353,7 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraints2(
     ZORP_OUT int32 *num_solutions,
     ZORP_TICKET);
 
+/* All the pairs that concern a key. Release them with ATTR_freeKeyConstraints. */
 ZORP_REMOTE TessaryResult ATTR_getKeyConstraints(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -329,7 +369,10 @@ ZORP_RELEASE TessaryResult ATTR_freeKeyConstraints(
     int32 num_constraints,
     ZORP_TICKET);
 
-/* Change one value of a key. */
+/* One value of a key. A flag is a whole word of bits, sent as it is; what is given stays the caller's. What becomes of a
+ * name that is taken or unknown is for the server to say. */
+
+/* Release the value with ATTR_freeValue. */
 ZORP_REMOTE TessaryResult ATTR_getTessaryValue(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -370,9 +413,9 @@ ZORP_REMOTE TessaryResult ATTR_setTessaryValueFlag(
     TessaryAttributeFlag flag,
     ZORP_TICKET);
 
-/* Change several values of a key. */
+/* Several values of a key in one request, with a flag word for each. A negative count is refused unsent. */
 
-/* These two replace the key's values. */
+/* These three replace the key's values: by names, by trees, by trees with flags. */
 ZORP_REMOTE TessaryResult ATTR_setValues(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -433,9 +476,16 @@ ZORP_REMOTE TessaryResult ATTR_setTessaryValuesFlag(
     int32 num_values,
     ZORP_TICKET);
 
-/* Carry a key's values to another device or server, as JSON. */
+/* Carry a key's values to another device or server, as JSON: an object with a member for each value, which holds the
+ * value's attributes as strings and then, if it is unpublished, the mark for that. Other flags, sub-keys, locks and nested
+ * lists stay behind, and the text doesn't name the key.
+ *
+ *     {"Poster": {"width": "1190", "height": "1684"}, "Proof": {"unpublish": true}}
+ *
+ * Both answer TESSARY_RESULT_PROTOCOL_ERROR when the server claims to have read the key and sends none. */
 
-/* num_selected 0 exports all. With custom_flag only values that users have made. */
+/* The selected values that the key has, or all of them when num_selected is below 1; with custom_flag only those that
+ * users have made. Values without a name and attributes without a text are left out. */
 ZORP_CLIENT TessaryResult ATTR_exportValues(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -446,7 +496,12 @@ ZORP_CLIENT TessaryResult ATTR_exportValues(
     ZORP_NEW char **export_data,
     ZORP_TICKET);
 
-/* A value whose name is taken gets a number behind it; one that is there already isn't added again. */
+/* Adds the values as custom ones, in order. One whose name X is taken gets the first free name of X_1 to X_999. It is left
+ * out, which is no failure, when none is free or when a value with the same attributes has one of the names tried; so
+ * importing twice adds nothing twice. A value that has no attribute list at all equals nothing, not even its own export.
+ *
+ * A text of another form gives TESSARY_RESULT_VALUE_NOT_FOUND. The values before the first fault or refusal stay added, and
+ * a cancel doesn't stop the import, although the ticket ends as cancelled. */
 ZORP_CLIENT TessaryResult ATTR_importValues(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -454,7 +509,7 @@ ZORP_CLIENT TessaryResult ATTR_importValues(
     const char *import_data,
     ZORP_TICKET);
 
-/* Commands and settings that the server derives. */
+/* Commands and settings that the server derives. A command is NULL where there is none. */
 ZORP_REMOTE TessaryResult ATTR_getKeyCommand(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -470,7 +525,8 @@ ZORP_REMOTE TessaryResult ATTR_getValueCommand(
     ZORP_NEW char **command,
     ZORP_TICKET);
 
-/* Fills the caller's own record. Ticket has no effect. */
+/* Fills the caller's own record, with an empty list if the reply has none; release what it holds as for a solution of
+ * ATTR_checkConstraints. Ticket has no effect. */
 ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs(
     TessarySessionHandle *handle,
     TessaryAttributes *attrs,
@@ -479,6 +535,7 @@ ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs(
     TessaryNBTicket *Ticket,
     ZORP_TICKET);
 
+/* The same in a new list. */
 ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs2(
     TessarySessionHandle *handle,
     TessaryAttributes *attrs,
@@ -486,7 +543,9 @@ ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs2(
     ZORP_NEW TessaryAttributes **return_settings,
     ZORP_TICKET);
 
-/* Events, until the ticket is cancelled. A record is only lent to the callback; duplicate it to keep it. */
+/* Events of all devices, until the ticket is cancelled; without a ticket these never return. The ticket's count is 1 once
+ * the subscription listens, and grows by 1 with each event, also when the callback is NULL. Callbacks run on the
+ * connection's event thread. A record is only lent to the callback; duplicate it to keep it. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ATTR_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryAttrEvent *),

@@ -1,0 +1,88 @@
+// An attribute session on a whole server, and what the tests of settings share.
+#pragma once
+
+#include <zorp10/attr.h>
+
+#include "server_test.h"
+
+using printserver::Answer;
+using printserver::Settings;
+using printserver::Value;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Texts = std::vector<std::string>;
+
+constexpr int32 current = TESSARY_ATTR_FLAG_CURRENT;
+constexpr int32 factory = TESSARY_ATTR_FLAG_FACTORY;
+constexpr int32 unpublished = TESSARY_ATTR_FLAG_UNPUBLISHED;
+constexpr int32 custom = TESSARY_ATTR_FLAG_VALUE_CUSTOM;
+
+struct SettingsSession : OpenSession {
+    explicit SettingsSession(TessaryServerHandle *handle) : OpenSession(handle, ATTR_openSession, ATTR_closeSession) {}
+};
+
+class SettingsTest : public ServerTest {
+protected:
+    using ServerTest::ServerTest;
+
+    // The outputs as they are declared, counts included.
+    template <class... Outputs>
+    void answer(const char *call, int32 result, Outputs &&...outputs)
+    {
+        server.bend(call, {.answer = Answer::with(printserver::record(outputs..., result).items)});
+    }
+
+    Settings &settings = server.settings;
+    SettingsSession session{handle};
+};
+
+// These two release what they are given.
+inline std::string taken(char *text)
+{
+    const std::string copy = text ? text : "NULL";
+    tessary_free(text);
+    return copy;
+}
+
+inline Texts taken(char **texts, int32 count)
+{
+    Texts copies;
+    for (int32 i = 0; i < count; ++i) copies.push_back(taken(texts[i]));
+    tessary_free(texts);
+    return copies;
+}
+
+// An array of texts as the operations take it.
+class Names {
+public:
+    Names(std::initializer_list<const char *> names)
+    {
+        for (const char *name : names) names_.push_back(const_cast<char *>(name));
+    }
+    operator char **() { return names_.data(); }
+    int32 count() const { return static_cast<int32>(names_.size()); }
+
+private:
+    std::vector<char *> names_;
+};
+
+// Trees that no sound server has.
+inline const Value none = Value::none();
+inline Value odd_key(const Value &name, const Value &flags, const Value &values, int32 count)
+{
+    return printserver::record(name, none, 0, flags, values, count);
+}
+template <class... Elements>
+Value array_of(Elements &&...elements)
+{
+    return Value::array(printserver::to_values(elements...));
+}
+
+// A key's values as "name/flags".
+inline Texts values_on(const Settings &settings, int32 device, const char *name)
+{
+    Texts values;
+    const auto key = settings.key(device, name);
+    for (const auto &value : key.value().values) values.push_back(value.name + "/" + std::to_string(value.flags));
+    return values;
+}
