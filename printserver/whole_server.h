@@ -8,6 +8,7 @@
 #include "localisation.h"
 #include "job_log.h"
 #include "sessions.h"
+#include "settings.h"
 
 namespace printserver {
 
@@ -22,6 +23,7 @@ public:
     Localisation localisation{*this};
     Configuration configuration{*this, files};
     JobLog job_log{*this};
+    Settings settings{*this};
 };
 
 } // namespace printserver
