@@ -1,5 +1,5 @@
-/* A first application: connects to a print server, asks what it is and what it can do, transfers a file, and
- * leaves. */
+/* A first application: connects to a print server, asks what it is and what it can do, lists its jobs,
+ * transfers a file, and leaves. */
 #include <stdio.h>
 
 #include <zorp10/feat.h>
@@ -8,6 +8,7 @@
 #include <zorp10/server.h>
 
 #include "files.h"
+#include "jobs.h"
 #include "print_server.h"
 
 static int fail(const char *what, TessaryResult result)
@@ -41,6 +42,9 @@ int main(void)
     for (int32 i = 0; i < count; ++i) printf("  %s: %s\n", features[i], values[i]);
     freeStringList(features, count);
     freeStringList(values, count);
+
+    result = show_jobs(server);
+    if (result != TESSARY_RESULT_OK) return fail("No jobs", result);
 
     result = transfer_a_poster(server);
     if (result != TESSARY_RESULT_OK) return fail("No transfer", result);

@@ -7,6 +7,7 @@
 #include "files.h"
 #include "localisation.h"
 #include "job_log.h"
+#include "jobs.h"
 #include "sessions.h"
 #include "settings.h"
 
@@ -24,6 +25,7 @@ public:
     Configuration configuration{*this, files};
     JobLog job_log{*this};
     Settings settings{*this};
+    Jobs jobs{*this};
 };
 
 } // namespace printserver

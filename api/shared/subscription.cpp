@@ -1,5 +1,6 @@
 #include "api/shared/subscription.h"
 
+#include "api/shared/results.h"
 #include "services/call.h"
 
 namespace zorp10 {
@@ -15,10 +16,21 @@ EventInterest::EventInterest(TessaryServerHandle *handle, Interests interests, z
 
 EventInterest::~EventInterest()
 {
-    con_delete_callback(connection_, take, this);
+    detach();
     if (interests_.withdrawal == Interests::Withdrawal::reversed) std::ranges::reverse(interests_.classes);
     tell_server(false);
 }
+
+void EventInterest::widen(Interests all)
+{
+    std::vector<int32> further = all.classes;
+    std::erase_if(further, [this](int32 code) { return std::ranges::count(interests_.classes, code) > 0; });
+    interests_ = std::move(all);
+    const int32 code = con_change_interests(connection_, further.data(), static_cast<int32>(further.size()), true);
+    result_ = first_failure(result_, tessary_client_trpc_map_return_codes(code, handle_, "con_change_interests"));
+}
+
+void EventInterest::detach() { con_delete_callback(connection_, take, this); }
 
 int32 EventInterest::tell_server(bool wanted) const
 {
@@ -34,10 +46,12 @@ try {
     tessary_trace1(__FILE__, __LINE__, "an event of class %d is dropped: %s\n", event->code, fault.what());
 }
 
-void wait_for_cancel(TessaryNBTicket *ticket, const Listening &listening)
+bool wait_for_cancel(TessaryNBTicket *ticket, const Listening &listening)
 {
     if (listening.reported) TicketId(ticket).report(1, 0.1F);
-    if (nb_block_until_canceled(ticket) != 0 && listening.failed_wait) std::fputs(listening.failed_wait, stderr);
+    const bool waited = nb_block_until_canceled(ticket) == 0;
+    if (!waited && listening.failed_wait) std::fputs(listening.failed_wait, stderr);
+    return waited;
 }
 
 TessaryResult subscribe(TessaryServerHandle *handle, Interests interests, const Listening &listening,

@@ -31,6 +31,10 @@ public:
     // A failure: the server doesn't know of it, and sends nothing before the connection is re-established.
     TessaryResult result() const { return result_; }
 
+    // For a subscription with steps of its own in between.
+    void widen(Interests all); // the present ones are among them; the server is told of the others
+    void detach();             // ends the callback ahead of the interests
+
 private:
     static void take(zorpcore_event *event, void *interest);
     int32 tell_server(bool wanted) const;
@@ -49,8 +53,8 @@ struct Listening {
     const char *failed_wait = nullptr; // the line for standard error when there is no ticket to wait for
 };
 
-// For a subscription whose interests stand.
-void wait_for_cancel(TessaryNBTicket *ticket, const Listening &listening);
+// For a subscription whose interests stand. False: there was no ticket to wait for.
+bool wait_for_cancel(TessaryNBTicket *ticket, const Listening &listening);
 
 // The whole of a subscription that does nothing else. A server that can't be told of it only shows in that no events come.
 TessaryResult subscribe(TessaryServerHandle *handle, Interests interests, const Listening &listening,

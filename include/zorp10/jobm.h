@@ -1,5 +1,13 @@
-/* Jobs: list, change, act on, lock, group, preview, archive and move them. Every operation works on a session of
- * JOBM_openSession unless it takes a server handle. A job ID needs 64 bytes, its NUL included. */
+/* Jobs: list, change, act on, lock, group, preview, archive and move them.
+ *
+ * Open a session with JOBM_openSession; every operation works on one unless it takes a server handle. Learn the
+ * jobs' IDs from JOBM_getAllJobs or page by page, and read and write their attributes, such as "title" and "status".
+ * To keep a list of your own up to date, don't poll: JOBM_getEventsEx tells of the present jobs and then of every
+ * change.
+ *
+ * A job ID is a text that needs at most 64 bytes, its NUL included. An unknown one gives
+ * TESSARY_RESULT_JOB_NOT_FOUND. Set outputs to NULL or 0 before a call, and release what you find in them
+ * afterwards, whatever the result. */
 #ifndef ZORP10_JOBM_H
 #define ZORP10_JOBM_H
 
@@ -145,8 +153,17 @@ typedef enum TessaryPreflightAction ZORP_INT32_ENUM {
 } TessaryPreflightAction;
 ZORP_LOOKUPS(TessaryPreflightAction);
 
-/* A job has changed. A number that doesn't apply is -1 or 0, a pointer NULL. After the initial list comes one more
- * event of type TESSARY_JOBEVENTTYPE_INITIAL, without a job ID. */
+/* A job has changed. What each type carries beside the job's ID:
+ *   INITIAL, NEW_JOB               all attributes. An INITIAL event without a job ID ends the initial list.
+ *   DELETED                        attributes, if the server sends any
+ *   CHANGED, COALESCED_CHANGE      the attributes that changed, nested as in the job; a NULL value: it was removed
+ *   RIP_PROGRESS                   bytes, rip_index
+ *   RIP_PROGRESS_RASTER            bytes, page_number
+ *   PAGE_PRINTED                   page_number
+ *   REDIRECT_START, REDIRECT_END   attributes
+ *   the other three                page_number, attributes
+ * A number that doesn't apply is -1, in the initial list 0. device_index is 0 where none is known, and attributes is
+ * NULL in place of an empty list. */
 struct TessaryJobEvent {
     TessaryJobEventType event_type;
     char *JobID;
@@ -196,7 +213,8 @@ struct TessaryInvisibleRipEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* Sessions. */
+/* Opens a session as the user that the connection was made for. Close it after a result of 0; after a cancel it may
+ * be open too. Closing leaves the record as it is. */
 ZORP_CLIENT TessaryResult JOBM_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *session,
@@ -204,8 +222,12 @@ ZORP_CLIENT TessaryResult JOBM_openSession(
 
 ZORP_REMOTE TessaryResult JOBM_closeSession(TessarySessionHandle *session, ZORP_TICKET);
 
-/* The job list, a page at a time. skip jobs are passed over; max 0 sets no limit. job_list holds *num_jobs buffers;
- * *num_jobs is then the number of jobs that came. Release each list of attributes, then the array. */
+/* The job list, a page at a time: lock it, count, read pages until you have all jobs or a page is empty, and unlock.
+ *
+ * A page passes over skip jobs and holds at most max; 0 sets no limit. job_list points to *num_jobs buffers of
+ * yours, each of 64 bytes and holding some text; *num_jobs is then the number of jobs that came. An ID that doesn't
+ * fit gives TESSARY_RESULT_PROTOCOL_ERROR, since a part of it might name another job. Where attributes come too, a
+ * job's list may be NULL; release each with freeTessaryAttributes, then the array with tessary_free. */
 ZORP_REMOTE TessaryResult JOBM_getNumJobs(TessarySessionHandle *session, ZORP_OUT int32 *num_jobs, ZORP_TICKET);
 
 ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobList(
@@ -213,7 +235,7 @@ ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobList(
     int32 skip,
     int32 max,
     ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE ZORP_REQUIRED ZORP_ARRAY(char *, job_list, num_jobs),
-    ZORP_INOUT int32 *num_jobs,
+    ZORP_INOUT ZORP_REQUIRED int32 *num_jobs,
     ZORP_TICKET);
 
 ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobListWithAttributes(
@@ -222,7 +244,7 @@ ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobListWithAttributes(
     int32 max,
     ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE ZORP_REQUIRED ZORP_ARRAY(char *, job_list, num_jobs),
     ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_jobs),
-    ZORP_INOUT int32 *num_jobs,
+    ZORP_INOUT ZORP_REQUIRED int32 *num_jobs,
     ZORP_TICKET);
 
 /* Each key in selected_attributes asks for that attribute; with a value it also passes over all other jobs. */
@@ -233,27 +255,37 @@ ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobListWithSelectedAttributes(
     ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE ZORP_REQUIRED ZORP_ARRAY(char *, job_list, num_jobs),
     TessaryAttributes *selected_attributes,
     ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_jobs),
-    ZORP_INOUT int32 *num_jobs,
+    ZORP_INOUT ZORP_REQUIRED int32 *num_jobs,
     ZORP_TICKET);
 
-/* For the time between the first page and the last. */
+/* For the time between the count and the last page, so that the pages fit together. The lock belongs to the session. */
 ZORP_REMOTE TessaryResult JOBM_lockJobList(TessarySessionHandle *session, ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_unlockJobList(TessarySessionHandle *session, ZORP_TICKET);
 
-/* All jobs at once, or those with certain numbers. A job's number stands behind the last '.' of its ID. */
+/* The IDs of all jobs, in the server's order; NULL and 0 when there are none. It counts first and takes no lock, so
+ * jobs that come meanwhile are missing. Release the list with freeStringList, also after a failure, which may leave
+ * empty texts in it. */
 ZORP_CLIENT TessaryResult JOBM_getAllJobs(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, joblist, num_jobs),
     ZORP_OUT int32 *num_jobs,
     ZORP_TICKET);
 
+/* A job's number is the one behind the last '.' of its ID. Of several jobs with the number this gives the last;
+ * release its ID with tessary_free. A negative number is TESSARY_RESULT_BAD_PARAM.
+ *
+ * Both lookups read the whole list each time. They answer TESSARY_RESULT_JOB_NOT_FOUND also when that couldn't be
+ * read, unless it failed with TESSARY_RESULT_SYSTEM_ERROR, as for lack of memory. So that is no proof that a job is
+ * gone. */
 ZORP_CLIENT TessaryResult JOBM_findJobByNumber(
     TessarySessionHandle *session,
     int32 job_number,
     ZORP_NEW char **JobID,
     ZORP_TICKET);
 
+/* For each number in turn the first job that has it. Numbers without a job leave no gap, and one job is enough for a
+ * result of 0. Release the IDs with freeStringList. */
 ZORP_CLIENT TessaryResult JOBM_findJobsByNumber(
     TessarySessionHandle *session,
     ZORP_ARRAY(int32, job_numbers, n_jobnums),
@@ -284,14 +316,27 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
     ZORP_OUT int32 *num_jobs,
     ZORP_TICKET);
 
-/* Job events, until the ticket is cancelled. With initialize the present jobs come first. A record is only lent to the
- * callback; duplicate it to keep it. */
+/* Job events, until the ticket is cancelled; its result is then TESSARY_RESULT_CANCELED. Without a ticket the call
+ * never returns. Keep the session open until the end. A lost connection doesn't end the subscription: it goes on
+ * when the connection is re-established, but what happened meanwhile is never told.
+ *
+ * With initialize the present jobs come first, on the ticket's thread, and then an event without a job ID. That
+ * comes also when the list couldn't be read to its end, and a cancel doesn't cut the list short. Until then all
+ * events of the connection wait, so the callback mustn't wait for one. Changes follow on the connection's event
+ * thread; the first may tell what the list has shown already.
+ *
+ * The ticket's count becomes 1 when the subscription is live: wait for that before you cause an event that you
+ * mustn't miss. Each change that is delivered adds 1, also with a NULL callback.
+ *
+ * The callback runs for one event at a time. It may call the library, and cancel its own ticket. The record is only
+ * lent to it; duplicate it to keep it. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEvents(
     TessarySessionHandle *session,
     boolean initialize,
     void (MSWSTDCALL *callback)(TessaryJobEvent *),
     ZORP_TICKET);
 
+/* The same, with a pointer of yours for the callback. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEventsEx(
     TessarySessionHandle *session,
     boolean initialize,
@@ -299,7 +344,20 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEventsEx(
     void * local_state,
     ZORP_TICKET);
 
-/* selected_attributes names what is of interest; NULL is all. It must stay in place until the end. */
+/* With coalesce_changes, what changes together comes as one TESSARY_JOBEVENTTYPE_COALESCED_CHANGE. A server whose
+ * interface is older than 3.17 sends single changes all the same.
+ *
+ * selected_attributes is a filter, and must stay as it is until the end. NULL or an empty list passes everything.
+ * The initial list isn't filtered, nor is an event without attributes. Any other needs one entry that passes it:
+ *  - a key passes events that carry it, and with a value those in which it has that value;
+ *  - a key such as "/media/size" passes events that carry a key with which "media/size" begins;
+ *  - "ID" with a value passes that job's events. If it is locked, those of other jobs are dropped whatever else
+ *    would pass them.
+ * Other locked entries match nothing, but an event also passes when their number times that of its attributes equals
+ * the filter's length. A deletion that carries attributes is filtered like any other event.
+ *
+ * While the subscription is the only one for jobs on its connection, a newer server is given the filter too, and
+ * saves sending what it would drop. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents(
     TessarySessionHandle *session,
     boolean initialize,
@@ -309,6 +367,8 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents(
     void * local_state,
     ZORP_TICKET);
 
+/* Without page_events the server isn't asked for PAGE_PRINTED and RIP_PROGRESS. They still come while another
+ * subscription of the connection asks for them. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents2(
     TessarySessionHandle *session,
     boolean initialize,
@@ -331,7 +391,7 @@ ZORP_RELEASE ZORP_UNCHECKED TessaryResult JOBM_freeTessaryJobEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryJobEvent *ev);
 
-/* A job's attributes. To set one to NULL removes it. */
+/* One attribute of a job. *value may be NULL although the result is 0; release it with tessary_free. */
 ZORP_REMOTE TessaryResult JOBM_getJobAttribute(
     TessarySessionHandle *session,
     const char *job_id,
@@ -339,6 +399,7 @@ ZORP_REMOTE TessaryResult JOBM_getJobAttribute(
     ZORP_NEW char **value,
     ZORP_TICKET);
 
+/* A NULL value removes the attribute; an empty text is a value. */
 ZORP_REMOTE TessaryResult JOBM_setJobAttribute(
     TessarySessionHandle *session,
     const char *job_id,
@@ -346,13 +407,16 @@ ZORP_REMOTE TessaryResult JOBM_setJobAttribute(
     const char *value,
     ZORP_TICKET);
 
+/* All attributes, with their nested lists. Release them with freeTessaryAttributes. */
 ZORP_REMOTE TessaryResult JOBM_getJobAttributes(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_NEW TessaryAttributes **attributes,
     ZORP_TICKET);
 
-/* With the device's defaults of a scope for what the job doesn't say itself. */
+/* The same, followed by the defaults of the job's device for those keys of the scope that the job lacks. A NULL
+ * scope adds none. The result is that of reading the job: a default that can't be had is just missing. *attributes
+ * is NULL when there is nothing at all. */
 ZORP_CLIENT TessaryResult JOBM_getJobAttributesEx(
     TessarySessionHandle *session,
     const char *job_id,
@@ -360,12 +424,14 @@ ZORP_CLIENT TessaryResult JOBM_getJobAttributesEx(
     ZORP_NEW TessaryAttributes **attributes,
     ZORP_TICKET);
 
+/* Writes a whole list, nested ones included, in one request. An entry with a NULL value removes its attribute. */
 ZORP_REMOTE TessaryResult JOBM_setJobAttributes(
     TessarySessionHandle *session,
     const char *job_id,
     TessaryAttributes *attributes,
     ZORP_TICKET);
 
+/* The list that belongs to one key of the job. Release it with freeTessaryAttributes. */
 ZORP_REMOTE TessaryResult JOBM_getJobKeyAttributes(
     TessarySessionHandle *session,
     const char *job_id,
@@ -373,7 +439,8 @@ ZORP_REMOTE TessaryResult JOBM_getJobKeyAttributes(
     ZORP_NEW TessaryAttributes **attributes,
     ZORP_TICKET);
 
-/* What the job's document asks for. */
+/* What the job's document itself sets for a key. The second call makes that the job's value again. Release *value
+ * with tessary_free. */
 ZORP_REMOTE TessaryResult JOBM_getDocumentSetting(
     TessarySessionHandle *session,
     const char *job_id,
@@ -388,13 +455,15 @@ ZORP_REMOTE TessaryResult JOBM_revertValueToDocumentSetting(
     ZORP_NEW char **value,
     ZORP_TICKET);
 
+/* Has the server apply to the job the settings of a logical printer that key names. */
 ZORP_REMOTE TessaryResult JOBM_applyLPSettings(
     TessarySessionHandle *session,
     const char *job_id,
     const char *key,
     ZORP_TICKET);
 
-/* When the new value conflicts with another setting, the server names that and offers solutions. */
+/* Asks whether the value would conflict with another setting of the job. If so, the server names that and offers
+ * solutions. Release the two texts with tessary_free, the solutions with freeStringList. */
 ZORP_REMOTE TessaryResult JOBM_checkConstraint(
     TessarySessionHandle *handle,
     const char *job_id,
@@ -469,11 +538,13 @@ ZORP_REMOTE TessaryResult JOBM_duplicateJob(
 ZORP_REMOTE TessaryResult JOBM_cancelAllRipping(TessarySessionHandle *session, ZORP_TICKET);
 ZORP_REMOTE TessaryResult JOBM_cancelAllPrinting(TessarySessionHandle *session, ZORP_TICKET);
 
+/* Deletes every job that the server finds selected, as for JOBM_getJobListWithSelectedAttributes. */
 ZORP_REMOTE TessaryResult JOBM_deleteJobsWithSelectedAttributes(
     TessarySessionHandle *session,
     TessaryAttributes *selected_attributes,
     ZORP_TICKET);
 
+/* Discards what the server has learnt by parsing the job ahead; with unset_attributes also the attributes from that. */
 ZORP_REMOTE TessaryResult JOBM_deletePreparse(
     TessarySessionHandle *session,
     const char *job_id,
@@ -936,7 +1007,7 @@ ZORP_RELEASE void JOBM_freeTessaryPreviewEvent(TessaryPreviewEvent *old_evt);
 ZORP_REMOTE TessaryResult JOBM_duplicateInvisible(
     TessarySessionHandle *session,
     const char *original_job_id,
-    ZORP_OUT ZORP_SIZE(64) char *invisible_job_id,
+    ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE char *invisible_job_id,
     ZORP_TICKET);
 
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getInvisibleRipEvents(
@@ -1331,7 +1402,8 @@ ZORP_REMOTE TessaryResult JOBM_externalModuleSetup2(
     ZORP_OUT int32 *output_size,
     ZORP_TICKET);
 
-/* The interface's version, the library's and the server's. */
+/* The interface's version, the library's and the server's. A server that doesn't answer leaves both numbers as they
+ * were, so preset them. */
 ZORP_VERSION(3, 85) void JOBM_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
@@ -1343,7 +1415,7 @@ ZORP_REMOTE void JOBM_query_api_version(
     ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
-/* version needs 64 bytes. */
+/* The server's version as a text. version needs 64 bytes; a longer text is cut. */
 ZORP_REMOTE TessaryResult JOBM_getVKTVersion(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT ZORP_SIZE(64) char *version,

@@ -1,0 +1,167 @@
+// The subscription to a server's jobs: first the present ones, if they are asked for, then every change.
+#include "api/jobs/job_events.h"
+
+#include <array>
+
+#include "api/jobs/job_list.h"
+#include "api/jobs/job_messages.h"
+#include "api/jobs/packed_attributes.h"
+#include "api/jobs/server_mask.h"
+#include "api/shared/results.h"
+#include "api/shared/session.h"
+
+using namespace zorp10;
+
+namespace {
+
+constexpr int32 page_size = 16;
+
+struct Wishes {
+    bool initialize;
+    bool coalesce = false;
+    bool page_events = true;
+    TessaryAttributes *filter = nullptr;
+    bool every_deletion = false;
+};
+
+bool can_coalesce(TessaryServerHandle *server)
+{
+    int32 major = 0;
+    int32 minor = 0;
+    JOBM_query_api_version(server, &major, &minor, nullptr);
+    return std::pair(major, minor) >= std::pair(3, 17);
+}
+
+Interests interests_of(bool coalesces, bool page_events)
+{
+    using namespace job_message;
+    std::vector<int32> classes{new_job, coalesces ? coalesced : changed, deleted};
+    if (page_events) classes.insert(classes.end(), {page_printed, rip_progress});
+    classes.insert(classes.end(), {raster_progress, redirect_start, redirect_end, page_committed, document_page_printed,
+                                   list_changed, sheet_fed});
+    return {std::move(classes), Interests::Withdrawal::as_given};
+}
+
+void deliver_initial(const JobSubscription &subscription, char *job_id, TessaryAttributes *attributes)
+{
+    TessaryJobEvent event{};
+    event.event_type = TESSARY_JOBEVENTTYPE_INITIAL;
+    event.JobID = job_id;
+    event.attributes = attributes;
+    event.server_handle = subscription.server;
+    take_device_index(attributes, event.device_index);
+    subscription.subscriber.deliver(event);
+}
+
+// Gives the number of its jobs: none after a failure.
+int32 deliver_page(const JobSubscription &subscription, TessarySessionHandle *jobs, int32 skip)
+{
+    std::array<std::array<char, job_id_size>, page_size> buffers;
+    buffers.fill({"XXX"}); // the call trace shows them after a failure too
+    std::array<char *, page_size> ids;
+    std::ranges::transform(buffers, ids.begin(), [](auto &buffer) { return buffer.data(); });
+
+    int32 count = page_size;
+    OwnedArray<TessaryAttributes *> lists(&count);
+    if (failed(JOBM_getJobListWithAttributes(jobs, skip, page_size, ids.data(), lists.out(), &count, nullptr))) return 0;
+    const auto listed = elements(ids.data(), std::min(count, page_size));
+    for (std::size_t i = 0; i < listed.size(); ++i)
+        deliver_initial(subscription, listed[i], i < lists.size() ? lists[i] : nullptr);
+    return count;
+}
+
+// A failure only ends the list early.
+void deliver_present_jobs(const JobSubscription &subscription)
+{
+    Session jobs(subscription.server, JOBM_openSession, JOBM_closeSession);
+    if (failed(jobs.result())) return;
+    JOBM_lockJobList(jobs, nullptr);
+    int32 count = 0;
+    if (failed(JOBM_getNumJobs(jobs, &count, nullptr))) count = 0;
+    for (int64 delivered = 0; delivered < count;) {
+        const int32 more = deliver_page(subscription, jobs, static_cast<int32>(delivered));
+        if (more < 1) break;
+        delivered += more;
+    }
+    JOBM_unlockJobList(jobs, nullptr);
+}
+
+// On every way out, before the mask and the interests go. Detaching waits for a callback, so none may be held back then.
+struct Detachment {
+    HoldBack &hold_back;
+    EventInterest &interest;
+
+    ~Detachment()
+    {
+        hold_back.give();
+        interest.detach();
+    }
+};
+
+TessaryResult follow_jobs(TessarySessionHandle *session, const Wishes &wishes, const Subscriber<TessaryJobEvent> &subscriber,
+                          TessaryNBTicket *ticket)
+{
+    if (!session || !session->server_handle) return TESSARY_RESULT_INVALID_HANDLE;
+    TessaryServerHandle *const server = session->server_handle;
+    JobSubscription subscription{.server = server,
+                                 .session_id = session->session_id,
+                                 .subscriber = subscriber,
+                                 .coalesces = can_coalesce(server) && wishes.coalesce,
+                                 .filter = wishes.filter,
+                                 .every_deletion = wishes.every_deletion};
+
+    EventInterest interest(server, {{job_message::deleted}}, trpc_callback_JOBM_getEvents, &subscription, ticket);
+    ServerMask mask(session);
+    const Detachment at_the_end{subscription.hold_back, interest};
+    mask.join(wishes.filter);
+    interest.widen(interests_of(subscription.coalesces, wishes.page_events));
+
+    if (wishes.initialize) {
+        deliver_present_jobs(subscription);
+        deliver_initial(subscription, nullptr, nullptr);
+    }
+    subscription.hold_back.give();
+    if (!wait_for_cancel(ticket, {.reported = true}))
+        tessary_trace1(__FILE__, __LINE__, "trpc_blocking_JOBM_getEvents: nb_block_until_canceled failed\n");
+    return TESSARY_RESULT_OK;
+}
+
+} // namespace
+
+void JobListener::callback(TessaryJobEvent *event, void *listener) { static_cast<JobListener *>(listener)->take(*event); }
+
+TessaryResult trpc_blocking_JOBM_getEvents(TessarySessionHandle *session, boolean initialize, void (*callback)(TessaryJobEvent *),
+                                           TessaryNBTicket *nbticket)
+{
+    return follow_jobs(session, {.initialize = initialize != 0}, {callback, nbticket}, nbticket);
+}
+
+TessaryResult trpc_blocking_JOBM_getEventsEx(TessarySessionHandle *session, boolean initialize,
+                                             void (*callback)(TessaryJobEvent *, void *), void *local_state,
+                                             TessaryNBTicket *nbticket)
+{
+    return trpc_blocking_JOBM_getFilteredEvents(session, initialize, false, nullptr, callback, local_state, nbticket);
+}
+
+TessaryResult trpc_blocking_JOBM_getFilteredEvents(TessarySessionHandle *session, boolean initialize, boolean coalesce_changes,
+                                                   TessaryAttributes *selected_attributes,
+                                                   void (*callback)(TessaryJobEvent *, void *), void *local_state,
+                                                   TessaryNBTicket *nbticket)
+{
+    return trpc_blocking_JOBM_getFilteredEvents2(session, initialize, coalesce_changes, true, selected_attributes, callback,
+                                                 local_state, nbticket);
+}
+
+TessaryResult trpc_blocking_JOBM_getFilteredEvents2(TessarySessionHandle *session, boolean initialize, boolean coalesce_changes,
+                                                    boolean page_events, TessaryAttributes *selected_attributes,
+                                                    void (*callback)(TessaryJobEvent *, void *), void *local_state,
+                                                    TessaryNBTicket *nbticket)
+{
+    const bool is_the_librarys = callback == JobListener::callback;
+    const Wishes wishes{.initialize = initialize != 0,
+                        .coalesce = coalesce_changes != 0,
+                        .page_events = page_events != 0,
+                        .filter = selected_attributes,
+                        .every_deletion = is_the_librarys && static_cast<JobListener *>(local_state)->every_deletion};
+    return follow_jobs(session, wishes, {callback, local_state, nbticket}, nbticket);
+}

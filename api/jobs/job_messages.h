@@ -1,0 +1,74 @@
+// What turns a connection's messages into the job events of one subscription.
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+#include <zorp10/jobm.h>
+
+#include "api/shared/subscription.h"
+
+namespace zorp10 {
+
+namespace job_message {
+enum Class : int32 {
+    new_job = 68501,
+    initial = 68502, // of a list that the server sends by itself; the library never asks for one
+    changed = 68503,
+    deleted = 68505,
+    page_printed = 68506,
+    rip_progress = 68507,
+    coalesced = 68511,
+    raster_progress = 68512,
+    redirect_start = 68513,
+    redirect_end = 68514,
+    page_committed = 68515,
+    document_page_printed = 68516,
+    list_changed = 68517,
+    sheet_fed = 68518
+};
+} // namespace job_message
+
+// Keeps the event thread waiting, from its beginning until it is given.
+class HoldBack {
+public:
+    void give()
+    {
+        const std::lock_guard held(mutex_);
+        is_given_ = true;
+        given_.notify_all();
+    }
+    void wait() const
+    {
+        std::unique_lock held(mutex_);
+        given_.wait(held, [this] { return is_given_; });
+    }
+
+private:
+    mutable std::mutex mutex_;
+    mutable std::condition_variable given_;
+    bool is_given_ = false;
+};
+
+struct JobSubscription {
+    TessaryServerHandle *server;
+    int32 session_id;
+    Subscriber<TessaryJobEvent> subscriber;
+    bool coalesces = false;
+    TessaryAttributes *filter = nullptr; // the caller's
+    bool every_deletion = false;         // passes the filter
+    HoldBack hold_back{};                // until the initial list has been delivered
+};
+
+} // namespace zorp10
+
+ZORP_BEGIN
+
+void trpc_callback_JOBM_getEvents(zorpcore_event *message, void *subscription);
+
+boolean filter_blocks_event(TessaryJobEvent *event, TessaryAttributes *filter);
+
+// Over the protocol "plq4" a job's ID can change. Tells such an event as a deletion and a new job, and gives 1 if it was one.
+int32 plq4_hack_for_lame_id_change_handling(void *subscription, TessaryJobEvent *event);
+
+ZORP_END

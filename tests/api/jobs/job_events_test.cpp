@@ -1,0 +1,275 @@
+// Subscriptions from their start to their cancel.
+#include <thread>
+
+#include "connected.h"
+#include "seen_event.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using printserver::Answer;
+using printserver::JobMessage;
+using printserver::Value;
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+const Seen end_of_list{TESSARY_JOBEVENTTYPE_INITIAL, {}, {}, 0, 0, 0, 0};
+
+int32 count_of(TessaryNBTicket *ticket)
+{
+    float32 percent = 0;
+    int32 count = 0;
+    TessaryResult result = TESSARY_RESULT_OK;
+    NB_checkTicket(ticket, &percent, &count, &result);
+    return count;
+}
+
+bool reaches(TessaryNBTicket *ticket, int32 count)
+{
+    for (int turn = 0; turn < 20'000 && count_of(ticket) < count; ++turn) std::this_thread::sleep_for(1ms);
+    return count_of(ticket) >= count;
+}
+
+struct Wishes {
+    bool initialize = false;
+    bool coalesce = false;
+    bool page_events = true;
+    std::optional<Attributes> filter{};
+};
+
+// Live once it is made.
+struct Following {
+    explicit Following(TessarySessionHandle *jobs, const Wishes &wishes = {}) : filter(wishes.filter.value_or(Attributes()))
+    {
+        TessaryAttributes *const list = filter;
+        EXPECT_EQ(JOBM_getFilteredEvents2(jobs, wishes.initialize, wishes.coalesce, wishes.page_events,
+                                          wishes.filter ? list : nullptr, events.take, &events, ticket),
+                  TESSARY_RESULT_OK);
+        EXPECT_TRUE(reaches(ticket, 1));
+    }
+
+    AttributeList filter;
+    JobEvents events;
+    Ticket ticket;
+};
+
+const Wishes only_status{.filter = Attributes{{"status"}}};
+
+// True for each request that sets a mask, false for each that clears one.
+std::vector<bool> masks(const printserver::PrintServer &server)
+{
+    std::vector<bool> sent;
+    for (const auto &call : server.log("JOBM_registerMask")) sent.push_back(call.arguments.at(0).kind == Value::Kind::record);
+    return sent;
+}
+
+class JobSubscription : public ServerTest {
+protected:
+    JobSubscription() : ServerTest({.automatic = true}) {}
+
+    void TearDown() override
+    {
+        jobs.close();
+        EXPECT_EQ(left_behind(), "");
+    }
+
+    OpenSession jobs{handle, JOBM_openSession, JOBM_closeSession};
+};
+
+TEST_F(JobSubscription, TheWholeListComesBeforeWhatHappensMeanwhile)
+{
+    std::vector<Seen> expected;
+    for (int i = 0; i < 33; ++i) {
+        const Attributes attributes{{"device index", std::to_string(i)}};
+        expected.push_back({TESSARY_JOBEVENTTYPE_INITIAL, server.jobs.add(attributes), attributes, i, 0, 0, 0});
+    }
+    server.bend("JOBM_getJobListWithAttributes", {.hold = true, .after = 1});
+    const AttributeList filter({{"status"}});
+    JobEvents events;
+    Ticket ticket;
+    ASSERT_EQ(JOBM_getFilteredEvents(jobs, true, false, filter, events.take, &events, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("JOBM_getJobListWithAttributes", 2));
+    server.jobs.remove("job.1");
+    server.jobs.set("job.2", "dropped", "uncounted");
+    server.jobs.add({}, "late");
+    EXPECT_EQ(count_of(ticket), 0);
+    server.release("JOBM_getJobListWithAttributes");
+
+    expected.insert(expected.end(),
+                    {end_of_list, {TESSARY_JOBEVENTTYPE_DELETED, "job.1"}, {TESSARY_JOBEVENTTYPE_NEW_JOB, "late"}});
+    EXPECT_THAT(events.wait_for(expected.size()), ElementsAreArray(expected));
+    EXPECT_TRUE(reaches(ticket, 3));
+    EXPECT_EQ(count_of(ticket), 3);
+    EXPECT_EQ(ticket.cancel(), TESSARY_RESULT_CANCELED);
+    EXPECT_EQ(server.log("JOBM_getJobListWithAttributes").size(), 3u);
+}
+
+TEST_F(JobSubscription, AnApplicationsOwnListEndsAsTheServers)
+{
+    for (int i = 0; i < 200; ++i) server.jobs.add({{"status", "held"}, {"group", std::to_string(i % 40)}});
+    const Following filtered(jobs, only_status);
+    const Connection second(server);
+    std::jthread other([&] {
+        OpenSession session(second, JOBM_openSession, JOBM_closeSession);
+        server.wait_for("JOBM_lockJobList");
+        for (int i = 0; i < 20; ++i) {
+            const std::string id = "job." + std::to_string(200 - i);
+            JOBM_setJobAttribute(session, id.c_str(), "status", i % 2 ? "done" : nullptr, nullptr);
+            JOBM_setJobAttributes(session, id.c_str(), AttributeList({{"title", id}, {"copies", "2"}}), nullptr);
+            JOBM_deleteJobsWithSelectedAttributes(session, AttributeList({{"group", std::to_string(i + 1)}}), nullptr);
+        }
+        server.jobs.add({{"title", "Last"}}, "last");
+    });
+    server.bend("JOBM_getJobListWithAttributes", {.delay = 2ms});
+    Following all(jobs, {.initialize = true});
+    other.join();
+    server.jobs.set("last", "status", "end");
+    ASSERT_TRUE(all.events.wait_until([](auto &seen) { return seen.back().attributes == Attributes{{"status", "end"}}; }));
+
+    std::map<std::string, std::map<std::string, std::string>> own, servers;
+    const auto apply = [](auto &job, const Attributes &changes) {
+        for (const auto &entry : changes.entries) entry.value ? void(job[entry.key] = *entry.value) : void(job.erase(entry.key));
+    };
+    for (const Seen &event : all.events.all()) {
+        if (event.type == TESSARY_JOBEVENTTYPE_DELETED) own.erase(*event.id);
+        if (event.attributes) apply(own[*event.id], *event.attributes);
+    }
+    for (const std::string &id : server.jobs.ids()) apply(servers[id], server.jobs.attributes(id));
+    EXPECT_EQ(servers.size(), 101u);
+    EXPECT_EQ(own, servers);
+}
+
+TEST_F(JobSubscription, ChangesAreCoalescedFromVersion317On)
+{
+    const std::string id = server.jobs.add({{"device index", "1"}});
+    const Attributes media{{"media", "plain", Attributes{{"size", "A4"}}}}, both{media.entries[0], {"title"}};
+    for (const auto &[major, minor, coalesced] : {std::tuple(3, 16, false), {3, 17, true}, {4, 0, true}, {2, 99, false}}) {
+        server.bend("JOBM_query_api_version", {.answer = Answer::with({Value::of(minor), Value::of(major)})});
+        Following following(jobs, {.coalesce = true});
+        server.jobs.merge(id, both);
+        if (coalesced)
+            EXPECT_THAT(following.events.wait_for(1), ElementsAre(Seen{TESSARY_JOBEVENTTYPE_COALESCED_CHANGE, id, both, 1}));
+        else
+            EXPECT_THAT(following.events.wait_for(2),
+                        ElementsAre(Seen{TESSARY_JOBEVENTTYPE_CHANGED, id, media, 1},
+                                    Seen{TESSARY_JOBEVENTTYPE_CHANGED, id, Attributes{{"title"}}, 1}));
+    }
+}
+
+TEST_F(JobSubscription, TheRequestsKeepTheirOrder)
+{
+    server.forget();
+    Following(jobs, {.page_events = false, .filter = Attributes()}).ticket.cancel();
+    std::string requests;
+    for (const auto &call : server.log())
+        requests += (call.name.starts_with("JOBM") ? call.name : call.arguments.at(0).text) + ",";
+    EXPECT_EQ(requests,
+              "JOBM_query_api_version,68505 1,JOBM_registerMask,68501 1,68503 1,68512 1,68513 1,68514 1,68515 1,68516 1,"
+              "68517 1,68518 1,JOBM_registerMask,68501 0,68503 0,68505 0,68512 0,68513 0,68514 0,68515 0,68516 0,"
+              "68517 0,68518 0,");
+}
+
+TEST_F(JobSubscription, AMaskStandsOnlyWhileItsSubscriptionIsAlone)
+{
+    Following first(jobs, only_status);
+    {
+        const Connection second(server);
+        OpenSession session(second, JOBM_openSession, JOBM_closeSession);
+        const Following elsewhere(session);
+    }
+    EXPECT_THAT(masks(server), ElementsAre(true));
+    Following further(jobs, only_status);
+    EXPECT_THAT(masks(server), ElementsAre(true, false));
+    first.ticket.cancel();
+    further.ticket.cancel();
+    EXPECT_THAT(masks(server), ElementsAre(true, false));
+}
+
+TEST_F(JobSubscription, OutlastsAReconnectionWithoutItsMask)
+{
+    Following following(jobs, only_status);
+    server.cut_connections();
+    ASSERT_TRUE(connection.comes_back());
+    ASSERT_TRUE(server.wait_for_interest(JobMessage::new_job));
+    server.jobs.add({{"title", "dropped"}});
+    const std::string id = server.jobs.add({{"status", "held"}});
+    EXPECT_EQ(following.events.wait_for(1).at(0).id, id);
+    following.ticket.cancel();
+    EXPECT_THAT(masks(server), ElementsAre(true));
+}
+
+TEST(JobMask, NeedsAProtocolThatKnowsIt)
+{
+    for (const auto &[version, custom_impose, sent] : {std::tuple(11, 1, false), {12, 0, false}, {12, 1, true}, {13, 0, true}}) {
+        printserver::WholeServer server({.tls_port = -1});
+        Connected connection(server, version);
+        connection.record().custom_impose = custom_impose;
+        OpenSession jobs(connection, JOBM_openSession, JOBM_closeSession);
+        Following(jobs, only_status).ticket.cancel();
+        EXPECT_EQ(masks(server).size(), sent ? 2u : 0u) << version;
+    }
+}
+
+TEST_F(JobSubscription, ACallbackMayCancelFromEitherThread)
+{
+    static TessaryNBTicket *own;
+    static int calls;
+    const auto cancel = [](TessaryJobEvent *) {
+        ++calls;
+        NB_cancel(own);
+    };
+    server.jobs.add();
+    for (const bool initialize : {true, false}) {
+        Ticket ticket;
+        own = ticket;
+        calls = 0;
+        ASSERT_EQ(JOBM_getEvents(jobs, initialize, cancel, ticket), TESSARY_RESULT_OK);
+        if (!initialize && reaches(ticket, 1))
+            for (const char *const value : {"1", "2"}) server.jobs.set("job.1", "copies", value);
+        EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
+        EXPECT_EQ(calls, initialize ? 2 : 1) << "a list runs on to its end";
+    }
+}
+
+TEST_F(JobSubscription, CountsEventsWithoutACallbackButNotThoseItDrops)
+{
+    Ticket ticket;
+    ASSERT_EQ(JOBM_getEventsEx(jobs, true, nullptr, nullptr, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(reaches(ticket, 1));
+    Following witness(jobs); // gets each message after the first
+    server.jobs.push({JobMessage::new_job, "cut"});
+    server.jobs.push({JobMessage::changed, std::string("j") + '\0' + std::string(200, '/') + '\0' + '\0', '/'});
+    server.jobs.push({JobMessage::page_printed, printserver::job_data("j")});
+    EXPECT_EQ(witness.events.wait_for(1).at(0).type, TESSARY_JOBEVENTTYPE_PAGE_PRINTED);
+    EXPECT_EQ(count_of(ticket), 2);
+}
+
+TEST(JobSubscriptionUnderFaults, EndsItsListWithTheMarkerAndGoesLive)
+{
+    sweep(all_faults, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
+        for (int i = 0; i < 17; ++i) round.server.jobs.add();
+        OpenSession jobs(round.handle, JOBM_openSession, JOBM_closeSession);
+        const Wishes wishes{.initialize = true, .filter = only_status.filter};
+        const auto following = round.disturb([&] { return std::make_unique<Following>(jobs, wishes); });
+        const auto listed = following->events.all();
+        ASSERT_FALSE(listed.empty());
+        EXPECT_EQ(listed.back(), end_of_list);
+        // The list's own calls are repeated. After an earlier cut its session may find the connection still down.
+        const bool repeated = round.fault != Fault::refusal && round.failed.starts_with("JOBM_get");
+        if (round.failed.empty() || repeated || round.failed.ends_with("ockJobList")) {
+            EXPECT_EQ(listed.size(), 18u);
+        }
+
+        if (round.fault == Fault::refusal && !round.failed.starts_with("JOBM")) return; // an interest may be missing
+        ASSERT_TRUE(round.server.wait_for_interest(JobMessage::deleted));
+        round.server.jobs.remove("job.1");
+        EXPECT_EQ(following->events.wait_for(listed.size() + 1).back().type, TESSARY_JOBEVENTTYPE_DELETED);
+        EXPECT_EQ(following->ticket.cancel(), TESSARY_RESULT_CANCELED);
+        jobs.close();
+        if (!round.failed.ends_with("Session")) {
+            EXPECT_EQ(round.left_behind(), "");
+        }
+    });
+}
+
+} // namespace
