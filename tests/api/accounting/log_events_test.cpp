@@ -1,7 +1,6 @@
 // Following the job log.
-#include <thread>
-
 #include "accounting_stage.h"
+#include "comes_true.h"
 
 using namespace printserver;
 using testing::ElementsAre;
@@ -39,10 +38,7 @@ int32 count_of(Ticket &ticket)
 
 bool counts_to(Ticket &ticket, int32 count)
 {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
-    while (count_of(ticket) < count && std::chrono::steady_clock::now() < end)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    return count_of(ticket) == count;
+    return comes_true([&] { return count_of(ticket) >= count; }) && count_of(ticket) == count;
 }
 
 bool listens(Ticket &ticket) { return counts_to(ticket, 1); }

@@ -19,6 +19,7 @@
 #include <unistd.h>
 
 #include "api/discovery/addresses.h"
+#include "comes_true.h"
 #include "discovery_replies.h"
 #include "layers.h"
 
@@ -233,13 +234,6 @@ private:
     TessaryDiscoveredQuarnEx **servers_ = nullptr;
     int32 count_ = 0;
 };
-
-template <class Condition>
-bool comes_true(Condition condition)
-{
-    for (int i = 0; i < 1000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
-    return condition();
-}
 
 class Discovery : public testing::Test {
 protected:
