@@ -7,7 +7,9 @@
 namespace zorp10 {
 
 // A session that a body opens for itself, and that is closed when the body leaves. Neither call gets a ticket, so a cancel can't
-// leave it open. The public operations show in the call trace and outlast a reconnection; their trpc_blocking_ layers don't.
+// leave it open. The public operations show in the call trace, and one that loses its connection on the way waits for it to come
+// back; their trpc_blocking_ layers do neither. A call that begins while the connection is down fails at once in both forms, so a
+// close at such a moment leaves the session on the server.
 class Session {
 public:
     using Open = TessaryResult(TessaryServerHandle *, TessarySessionHandle *, TessaryNBTicket *);
