@@ -35,7 +35,8 @@ TessaryResult collect_matches(TessarySessionHandle *session, std::string_view jo
         for (TessaryAttributes *&entry : portion)
             if (is_of_job(entry, job)) matches.push_back(take_entry(entry));
 
-        if (result == TESSARY_RESULT_OFFSET_OUT_OF_RANGE) return TESSARY_RESULT_OK; // it ended with the last portion, or is empty
+        if (result == TESSARY_RESULT_OFFSET_OUT_OF_RANGE) // the log is empty, or has ended with the last portion
+            return offset == 0 ? TESSARY_RESULT_ITEM_NOT_FOUND : TESSARY_RESULT_OK;
         if (failed(result) || portion.count() != portion_size) return result;
         if (offset > std::numeric_limits<int32>::max() - portion_size) return TESSARY_RESULT_OFFSET_OUT_OF_RANGE;
     }

@@ -113,6 +113,13 @@ TEST_F(LogSearch, SucceedsOnlyWhenItHasSeenTheLogsEnd)
     }
 }
 
+TEST_F(LogSearch, FindsNothingInALogThatIsSaidToBeEmpty)
+{
+    server.bend(portion_read, {.answer = reply_of(TESSARY_RESULT_OFFSET_OUT_OF_RANGE, 1, {Attributes{{"ID", "7"}}.to_value()})});
+    EXPECT_EQ(search("7"), TESSARY_RESULT_ITEM_NOT_FOUND);
+    EXPECT_EQ(read.array, nullptr);
+}
+
 TEST_F(LogSearch, RefusesNullWithoutARequest)
 {
     server.forget();
