@@ -5,12 +5,16 @@
  * SYSCONF_listServerCategories gives and use the operations by categories.
  *
  * By categories. *n_categories is the number of names, and afterwards that of the statuses in *results, which is the server's and
- * may differ. Result 0 only says that the server has answered: read the statuses. They may come with a failure too, while a
- * failure that brings none leaves both variables alone, so set *results to NULL before and release it with tessary_free
- * afterwards. results may be NULL. A NULL n_categories gives -1; a negative count is refused as the request is made, with -88.
+ * may differ. Result 0 only says that the server has answered: read the statuses. They may come with a failure too. A refusal
+ * without any leaves NULL and 0, so set the count again before you try once more; a failure without a reply leaves both variables
+ * alone, so set *results to NULL before and release it with tessary_free afterwards. results may be NULL. A NULL n_categories
+ * gives -1; a negative count is refused as the request is made, with -88.
  *
  * -5 (TESSARY_RESULT_FILE_NOT_FOUND) may stand for a refusal or any other failure: it is the result whenever the server names no
  * file to download, and whenever a restore can't open its session.
+ *
+ * Nothing is deleted or closed on the server while the connection is down. So a lost connection may leave a temporary file or a
+ * session there, also when the operation starts again and succeeds.
  *
  * On a ticket the progress rises to 99 or 100. After a cancel no further step begins, but what the server has been asked for
  * may still take place: a restore, or an archive that then stays there. */
@@ -67,7 +71,7 @@ ZORP_REMOTE TessaryResult SYSCONF_listServerCategories(
 
 /* Save. The archive is downloaded into the local file, which is replaced, and is then deleted on the server, also after a failed
  * download; a part of it may be in the local file then. It stays on the server when that reports a failure or opens no session.
- * A save by categories that ends with -9 leaves NULL and 0 for the statuses. */
+ * A save by categories that has begun and ends with -9 leaves NULL and 0 for the statuses. */
 
 /* Its download shows no progress, and once that has begun a cancel doesn't stop it. */
 ZORP_CLIENT TessaryResult SYSCONF_saveConfiguration(

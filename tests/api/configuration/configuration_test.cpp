@@ -3,7 +3,9 @@
 #include <zorp10/misc.h>
 #include <zorp10/sysconf.h>
 
+#include "comes_true.h"
 #include "server_test.h"
+#include "services/call.h"
 
 using namespace testing;
 using printserver::Answer;
@@ -394,6 +396,41 @@ TEST(ConfigurationFaults, ASaveOutlastsACut)
         EXPECT_THAT(app.statuses(), ElementsAre(0, 0));
         EXPECT_THAT(contents(app.file), AllOf(HasSubstr("plain"), HasSubstr("none")));
     });
+}
+
+// A call that is under way waits for the connection itself. Only a loss between two calls makes the whole save start again.
+TEST(ConfigurationFaults, ASaveThatStartsAgainAsksForAllItsCategories)
+{
+    Stage stage({.automatic = true, .encrypted = true, .copied_inputs = true});
+    Application app(stage);
+    Bend first_reply = saved(TESSARY_RESULT_OK, "/scsi0/tmp/kept");
+    first_reply.hold = true;
+    first_reply.times = 1;
+    stage.server.bend(save.request, first_reply);
+    bool has_stopped = false;
+    Ticket ticket;
+    app.ticket = ticket;
+
+    auto stop_after_first_step = [&] {
+        float32 percent = 0;
+        NB_checkTicket(app.ticket, &percent, nullptr, nullptr);
+        if (percent < 69 || std::exchange(has_stopped, true)) return;
+        stage.server.stop();
+        EXPECT_TRUE(comes_true([&] { return zorp10::read(tessary_get_tshx(stage.handle)->fubar) != 0; }));
+    };
+    ASSERT_EQ(app.save(), 0);
+    NB_registerProgressCallback(ticket, 1, 0, &stop_after_first_step,
+                                [](char *stop) { (*reinterpret_cast<decltype(stop_after_first_step) *>(stop))(); });
+    stage.server.release(save.request);
+    EXPECT_TRUE(comes_true([&] { return zorp10::read(stage.handle->last_call) == std::string_view("FT_openSession"); }));
+    stage.server.start();
+
+    EXPECT_EQ(ticket.result(), 0);
+    ticket.end();
+    EXPECT_THAT(stage.server.log(save.request), SizeIs(2));
+    EXPECT_THAT(app.statuses(), ElementsAre(0, 0));
+    EXPECT_THAT(contents(app.file), AllOf(HasSubstr("plain"), HasSubstr("none")));
+    EXPECT_EQ(stage.left_behind(), "");
 }
 
 } // namespace
