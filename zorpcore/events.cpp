@@ -66,12 +66,15 @@ std::shared_ptr<EventChannel> EventChannel::find(std::int32_t connection)
     return found == all().by_connection.end() ? nullptr : found->second;
 }
 
+void EventChannel::answer_to(std::int32_t connection)
+{
+    const std::lock_guard lock(all().lock);
+    all().by_connection.emplace(connection, shared_from_this());
+}
+
 void EventChannel::adopt(std::int32_t connection)
 {
-    {
-        const std::lock_guard lock(all().lock);
-        all().by_connection.emplace(connection, shared_from_this());
-    }
+    answer_to(connection);
     const std::lock_guard lock(interests_lock_);
     connection_ = connection;
     // Before the first interest, so that not one event comes in clear. Better no connection than that.

@@ -35,8 +35,9 @@ public:
     static std::shared_ptr<EventChannel> find(std::int32_t connection);
     static void deliver(Pushed event);
 
-    void adopt(std::int32_t connection); // tells its server of the sealing and of every interest
-    void end();                          // no callback runs any more, except one that is calling this
+    void answer_to(std::int32_t connection); // is found by it from now on
+    void adopt(std::int32_t connection);     // that too, and tells its server of the sealing and of every interest
+    void end();                              // no callback runs any more, except one that is calling this
 
     std::int32_t connection() const { return connection_; } // the latest
     std::int32_t seal(bool sealed);

@@ -141,6 +141,15 @@ tshx *tessary_get_tshx(TessaryServerHandle *handle)
     return std::atomic_ref(*reinterpret_cast<tshx **>(after)).load(std::memory_order_relaxed);
 }
 
+void tessary_set_connection(TessaryServerHandle *handle, int32 uid)
+{
+    const std::lock_guard lock(all().lock);
+    const auto found = all().by_handle.find(handle);
+    const bool goes_on = found != all().by_handle.end() && !found->second.connection && found->second.events;
+    if (goes_on) found->second.events->answer_to(uid);
+    write(handle->uid, uid);
+}
+
 void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
 {
     const auto connection = connection_of(handle);

@@ -187,7 +187,7 @@ TessaryResult Attempt::set_up(int32 uid, int32 version)
 {
     DEBUG_TRACE("CHECKPOINT 2...\n");
     write(handle_->trpc_version, version);
-    write(handle_->uid, uid);
+    tessary_set_connection(handle_, uid);
     if (connecting_.record) change_state(connecting_.record, not_ready);
     DEBUG_TRACE("CHECKPOINT 3...\n");
     // Later the handle has the name that the server knows, or what INIT_reviseConnection has put in its place.

@@ -1,7 +1,5 @@
 #include "connected.h"
 
-#include <atomic>
-
 #include "api/connection/connection_record.h"
 
 Connected::Connected(const printserver::PrintServer &server, int32 version)
@@ -22,7 +20,7 @@ void Connected::replace_connection(const printserver::PrintServer &server)
     tessary_uninit_packager(&handle_, record_, 0);
     tessary_trpc_io_disconnect(handle_.uid);
     int32 version = handle_.trpc_version;
-    std::atomic_ref(handle_.uid) = tessary_trpc_io_initialize("127.0.0.1", server.port(), &version, 5, 0, 0);
+    tessary_set_connection(&handle_, tessary_trpc_io_initialize("127.0.0.1", server.port(), &version, 5, 0, 0));
     tessary_init_packager(&handle_, record_);
 }
 

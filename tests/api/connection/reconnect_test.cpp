@@ -20,13 +20,22 @@ using namespace std::chrono_literals;
 
 namespace {
 std::atomic<bool> no_threads = false;
-}
+std::atomic<void (*)(TessaryServerHandle *)> before_next_binding = nullptr;
+} // namespace
 
 // Stands before the core's own, so that a test can be out of threads.
 int32 nb_spawn_thread2(nb_thread **thread, int32 (*function)(void *argument), void *argument)
 {
     static const auto spawn = reinterpret_cast<decltype(nb_spawn_thread2) *>(dlsym(RTLD_NEXT, "nb_spawn_thread2"));
     return no_threads ? -1 : spawn(thread, function, argument);
+}
+
+// And so that it can act when a handle has its new number, but the connection isn't bound to it yet.
+void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
+{
+    static const auto bind = reinterpret_cast<decltype(tessary_init_packager) *>(dlsym(RTLD_NEXT, "tessary_init_packager"));
+    if (const auto act = before_next_binding.exchange(nullptr)) act(handle);
+    bind(handle, record);
 }
 
 namespace {
@@ -116,6 +125,23 @@ TEST_F(Reconnections, FollowABreakInTheLastStepOfTheSetUp)
     Kept kept(usual());
     EXPECT_TRUE(kept.comes());
     EXPECT_TRUE(kept.comes());
+}
+
+TEST_F(Reconnections, ServeASubscriptionThatBeginsInTheirMiddle)
+{
+    constexpr int32 news = 4711;
+    static std::binary_semaphore came{0};
+    Kept kept(usual());
+    ASSERT_TRUE(kept.comes());
+    before_next_binding = [](TessaryServerHandle *handle) {
+        con_add_callback(
+            handle->uid, [](zorpcore_event *, void *) { came.release(); }, nullptr);
+        con_set_interest(handle, handle->uid, news, 1, 0, 0);
+    };
+    server.cut_connections();
+    ASSERT_TRUE(kept.comes());
+    ASSERT_TRUE(server.push(news, 0, 0, 0));
+    EXPECT_TRUE(came.try_acquire_for(30s));
 }
 
 TEST_F(Reconnections, EndWithTheirReason)
