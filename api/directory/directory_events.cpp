@@ -17,10 +17,8 @@ struct Subscription {
 
 // What an event's record points to.
 struct Contents {
-    using List = Owned<TessaryAttributes, freeTessaryAttributes>;
-
     Text name;
-    List list;
+    Owned<TessaryAttributes, freeTessaryAttributes> list;
 };
 
 // A change is news also when its entry can't be read: it may be gone again by now.
@@ -43,7 +41,7 @@ try {
     Text name = new_text(pairs.front().second);
     ListBuilder item;
     for (; pairs.size() > 1; pairs.pop_back()) item.add(new_text(pairs.back().first), new_text(pairs.back().second));
-    return {std::move(name), Contents::List(item.finish({.locked = true, .nested = false}).release())};
+    return {std::move(name), item.finish({.locked = true, .nested = false})};
 } catch (const std::bad_alloc &) {
     return {};
 }

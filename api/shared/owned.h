@@ -40,6 +40,11 @@ public:
     Owned(std::nullptr_t) {}
     explicit Owned(T *thing) : thing_(thing) {}
     Owned(Owned &&other) noexcept : thing_(other.release()) {}
+    // Owners differ only in what the trace shows of the release, so each can take over from any other.
+    template <auto Other>
+    Owned(Owned<T, Other> &&other) noexcept : thing_(other.release())
+    {
+    }
     Owned &operator=(Owned other) noexcept
     {
         std::swap(thing_, other.thing_);
