@@ -11,7 +11,12 @@ EventInterest::EventInterest(TessaryServerHandle *handle, Interests interests, z
       ticket_(ticket)
 {
     con_add_callback(connection_, take, this); // first, so that no event is missed
-    result_ = tessary_client_trpc_map_return_codes(tell_server(true), handle, "con_change_interests");
+    try {
+        result_ = tessary_client_trpc_map_return_codes(tell_server(true), handle, "con_change_interests");
+    } catch (...) {
+        con_delete_callback(connection_, take, this); // no destructor will
+        throw;
+    }
 }
 
 EventInterest::~EventInterest()

@@ -17,6 +17,14 @@ void *tessary_core_calloc(int32 count, int32 size)
     return failing_allocation > 0 && --failing_allocation == 0 ? nullptr : allocate(count, size);
 }
 
+static std::atomic<bool> no_room_for_next_interest = false;
+
+int32 con_change_interests(int32 uid, const int32 *codes, int32 count, int32 wanted)
+{
+    static auto *const change = reinterpret_cast<decltype(con_change_interests) *>(dlsym(RTLD_NEXT, "con_change_interests"));
+    return no_room_for_next_interest.exchange(false) ? throw std::bad_alloc() : change(uid, codes, count, wanted);
+}
+
 namespace {
 
 constexpr auto user = TESSARY_AUTH_TYPE_USER;
@@ -151,6 +159,21 @@ TEST_F(DirectoryEvents, NeverSpeakOfAnotherEntryForLackOfMemory)
     push(created, "dropped");
     push(deleted, "after");
     EXPECT_EQ(next(), Change(deleted, user, "after", null));
+}
+
+TEST_F(DirectoryEvents, DoNotReachASubscriptionThatCouldNotStart)
+{
+    Ticket failed;
+    no_room_for_next_interest = true;
+    ASSERT_EQ(AUTH_getEventsEx(session, changes.take, &changes, failed), 0);
+    EXPECT_EQ(failed.result(), TESSARY_RESULT_SYSTEM_ERROR);
+    con_set_interest(handle, handle->uid, Directory::event_class, 1, 0, 0);
+    Collector<zorpcore_event, int32> later{[](zorpcore_event &event) { return event.code; }};
+    con_add_callback(handle->uid, later.take, &later);
+    push(created, "ann");
+    later.wait_for(1);
+    con_delete_callback(handle->uid, later.take, &later);
+    EXPECT_TRUE(server.log("AUTH_getAttributes").empty());
 }
 
 TEST_F(DirectoryEvents, AreFetchedAndCountedForEachSubscriberEvenWithoutACallback)
