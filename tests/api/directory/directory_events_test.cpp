@@ -216,6 +216,7 @@ TEST_F(LastingDirectoryEvents, EndWhileTheServerIsAwayInTheMiddleOfAFetch)
     server.stop();
     EXPECT_EQ(ticket.cancel(), TESSARY_RESULT_CANCELED);
     EXPECT_TRUE(changes.all().empty());
+    server.start(); // closing the session would wait for it for ever
 }
 
 } // namespace
