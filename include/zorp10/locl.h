@@ -50,7 +50,7 @@ ZORP_CLIENT TessaryResult LOCL_getStringWithContext(
     ZORP_TICKET);
 
 /* Many texts. Entry i of values belongs to key i, and is NULL when there is no text; a key may be NULL. num_keys must not be
- * NULL, and tells the length of values afterwards.
+ * NULL, and tells the length of values afterwards. Success may come without the list, or with a shorter one.
  *
  * Without a cache this is one request. With one, each key that it lacks is a request of its own, and the result is success even
  * if those fail, as they all do on a server that knows no contexts: their entries are NULL. */
