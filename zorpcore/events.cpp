@@ -108,7 +108,13 @@ void EventChannel::end()
 
 std::int32_t EventChannel::change_interests(std::span<const std::int32_t> codes, bool wanted)
 {
+    // All memory first. Who withdraws what was never counted would take it from another subscription.
+    std::map<std::int32_t, Interest> fresh;
+    if (wanted)
+        for (const std::int32_t code : codes) fresh.try_emplace(code);
     const std::lock_guard lock(interests_lock_);
+    interests_.merge(fresh);
+
     std::int32_t failure = 0;
     for (const std::int32_t code : codes) {
         if (!count_interest(code, wanted)) continue;

@@ -10,10 +10,10 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <exception>
 #include <limits>
 #include <mutex>
 #include <new>
-#include <system_error>
 #include <thread>
 #include <unordered_map>
 #include <utility>
@@ -183,19 +183,17 @@ private:
 class Workers {
 public:
     bool take(std::shared_ptr<Ticket> ticket)
-    {
+    try {
         const std::lock_guard held(lock_);
         if (free_ == queue_.size()) {
-            try {
-                std::thread([this] { serve(); }).detach();
-            } catch (const std::system_error &) {
-                return false;
-            }
+            std::thread([this] { serve(); }).detach();
             ++free_;
         }
         queue_.push_back(std::move(ticket));
         arrived_.notify_one();
         return true;
+    } catch (const std::exception &) { // no thread, or no memory
+        return false;
     }
 
 private:
@@ -381,7 +379,7 @@ bool TicketWatch::ended() const { return ticket_ && ticket_->ended; }
 using namespace zorpcore;
 
 int32 trpc_nb_spawn2(TessaryNBTicket *record, TessaryResult (*layer)(void *block), void *block, int32 work, const char *, int32)
-{
+try {
     if (!record || !layer) return TESSARY_RESULT_BAD_PARAM;
     const TessaryNBTicket before = *record;
     if (before.ID != 0) {
@@ -403,6 +401,8 @@ int32 trpc_nb_spawn2(TessaryNBTicket *record, TessaryResult (*layer)(void *block
     tickets.remove(ticket->id);
     *record = before;
     return TESSARY_RESULT_GENERAL_FAILURE;
+} catch (const std::bad_alloc &) {
+    return TESSARY_RESULT_SYSTEM_ERROR; // the caller may be a C program, or a destructor that closes something
 }
 
 int32 nb_running_work(const TessaryNBTicket *record)

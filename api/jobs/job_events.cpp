@@ -110,9 +110,11 @@ TessaryResult follow_jobs(TessarySessionHandle *session, const Wishes &wishes, c
                                  .filter = wishes.filter,
                                  .every_deletion = wishes.every_deletion};
 
-    EventInterest interest(server, {{job_message::deleted}}, trpc_callback_JOBM_getEvents, &subscription, ticket);
+    // No class yet: whatever can fail after the callback is attached has to find the Detachment there.
+    EventInterest interest(server, {}, trpc_callback_JOBM_getEvents, &subscription, ticket);
     ServerMask mask(session);
     const Detachment at_the_end{subscription.hold_back, interest};
+    interest.widen({{job_message::deleted}});
     mask.join(wishes.filter);
     interest.widen(interests_of(subscription.coalesces, wishes.page_events));
 
