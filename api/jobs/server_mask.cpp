@@ -2,8 +2,9 @@
 
 #include <map>
 #include <mutex>
-#include <optional>
+#include <set>
 
+#include "api/shared/results.h"
 #include "layers.h"
 #include "services/call.h"
 #include "services/call_terms.h"
@@ -12,14 +13,8 @@ namespace zorp10 {
 
 // What the job subscriptions of one connection have in common.
 struct ServerMask::Shared {
-    struct Standing {
-        int32 connection; // the mask goes with it
-        int32 channel;
-    };
-
     std::mutex mutex; // held during the calls too, so that they reach the server in the order of the decisions
     int subscriptions = 0;
-    std::optional<Standing> standing;
 };
 
 namespace {
@@ -27,6 +22,9 @@ namespace {
 struct Subscriptions {
     std::mutex mutex;
     std::map<const ServerMask *, TessaryServerHandle *> handles;
+    // The numbers of the connections on which a mask may stand. It goes with its connection, but can outlast its subscription:
+    // the server refuses to clear it when the application has been too quick in closing the session.
+    std::set<int32> masked;
 };
 
 // Never destroyed: a subscription may run on while the process exits.
@@ -34,6 +32,32 @@ Subscriptions &all()
 {
     static auto *const all = new Subscriptions;
     return *all;
+}
+
+// True: there was one already.
+bool note_mask(int32 connection)
+{
+    const std::lock_guard held(all().mutex);
+    return !all().masked.insert(connection).second;
+}
+
+bool is_masked(int32 connection)
+{
+    const std::lock_guard held(all().mutex);
+    return all().masked.contains(connection);
+}
+
+void forget_mask(int32 connection)
+{
+    const std::lock_guard held(all().mutex);
+    all().masked.erase(connection);
+}
+
+bool is_gone(int32 connection)
+{
+    sockaddr *address = nullptr;
+    socklen_t length = 0;
+    return tessary_get_connection_address(connection, &address, &length) < 0;
 }
 
 // The handle in a kept event is a copy.
@@ -56,10 +80,11 @@ void ServerMask::join(TessaryAttributes *filter)
 {
     find_the_others();
     const std::lock_guard held(shared_->mutex);
-    if (++shared_->subscriptions > 1)
-        clear();
-    else if (filter)
+    const bool is_alone = ++shared_->subscriptions == 1;
+    if (is_alone && filter)
         set(filter);
+    else
+        clear();
 }
 
 ServerMask::~ServerMask()
@@ -72,6 +97,7 @@ ServerMask::~ServerMask()
     }
     const std::lock_guard held(all().mutex);
     all().handles.erase(this);
+    std::erase_if(all().masked, is_gone);
 }
 
 void ServerMask::find_the_others()
@@ -88,24 +114,23 @@ void ServerMask::find_the_others()
 void ServerMask::set(TessaryAttributes *filter)
 {
     const int32 connection = read(session_->server_handle->uid);
-    const int32 channel = trpc_get_con_handle(connection);
-    if (channel < 0 || !takes_masks(session_->server_handle)) return;
-    shared_->standing = {connection, channel};
-    send(filter); // after a failure it may stand all the same
+    if (!takes_masks(session_->server_handle)) return;
+    const bool replaces = note_mask(connection); // first: after a failure it may stand all the same
+    if (failed(send(connection, filter)) && replaces) clear();
 }
 
 // One that the server wouldn't clear is tried again by the next subscription that comes or goes.
 void ServerMask::clear()
 {
-    if (!shared_->standing) return;
-    const bool is_gone = shared_->standing->connection != read(session_->server_handle->uid);
-    if (is_gone || send(nullptr) == TESSARY_RESULT_OK) shared_->standing.reset();
+    const int32 connection = read(session_->server_handle->uid);
+    if (is_masked(connection) && !failed(send(connection, nullptr))) forget_mask(connection);
 }
 
-TessaryResult ServerMask::send(TessaryAttributes *mask)
+TessaryResult ServerMask::send(int32 connection, TessaryAttributes *mask)
 {
     TessaryServerHandle *const server = session_->server_handle;
-    const auto [connection, channel] = *shared_->standing;
+    const int32 channel = trpc_get_con_handle(connection);
+    if (channel < 0) return TESSARY_RESULT_CONNECTION_FAILED;
     const CallTerms terms(server, {.seconds = patience_of(server), .waits = false, .connection = connection});
     return trpc_physical_JOBM_registerMask(session_, channel, mask, nullptr);
 }

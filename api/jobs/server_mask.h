@@ -16,7 +16,7 @@ public:
     ServerMask(const ServerMask &) = delete;
     ServerMask &operator=(const ServerMask &) = delete;
 
-    // Once. The connection's only subscription sends its filter, if it has one; a further one clears the mask of the first.
+    // Once. The connection's only subscription sends its filter, if it has one; any other clears a mask that stands.
     void join(TessaryAttributes *filter);
 
 private:
@@ -25,7 +25,7 @@ private:
     void find_the_others();
     void set(TessaryAttributes *filter);
     void clear();
-    TessaryResult send(TessaryAttributes *mask);
+    TessaryResult send(int32 connection, TessaryAttributes *mask);
 
     TessarySessionHandle *const session_;
     std::shared_ptr<Shared> shared_;
