@@ -1,6 +1,7 @@
 // Subscriptions from their start to their cancel.
 #include <thread>
 
+#include "comes_true.h"
 #include "connected.h"
 #include "seen_event.h"
 
@@ -26,8 +27,7 @@ int32 count_of(TessaryNBTicket *ticket)
 
 bool reaches(TessaryNBTicket *ticket, int32 count)
 {
-    for (int turn = 0; turn < 20'000 && count_of(ticket) < count; ++turn) std::this_thread::sleep_for(1ms);
-    return count_of(ticket) >= count;
+    return comes_true([&] { return count_of(ticket) >= count; });
 }
 
 struct Wishes {
@@ -185,6 +185,20 @@ TEST_F(JobSubscription, AMaskStandsOnlyWhileItsSubscriptionIsAlone)
     EXPECT_THAT(masks(server), ElementsAre(true, false));
 }
 
+TEST_F(JobSubscription, AMaskThatCouldNotBeClearedDoesNotStarveTheNext)
+{
+    {
+        OpenSession hasty(handle, JOBM_openSession, JOBM_closeSession);
+        const Following first(hasty, only_status);
+        hasty.close();
+    }
+    EXPECT_THAT(masks(server), ElementsAre(true, false));
+    Following next(jobs);
+    EXPECT_THAT(masks(server), ElementsAre(true, false, false));
+    next.ticket.cancel();
+    EXPECT_THAT(masks(server), ElementsAre(true, false, false));
+}
+
 TEST_F(JobSubscription, OutlastsAReconnectionWithoutItsMask)
 {
     Following following(jobs, only_status);
@@ -242,6 +256,17 @@ TEST_F(JobSubscription, CountsEventsWithoutACallbackButNotThoseItDrops)
     server.jobs.push({JobMessage::page_printed, printserver::job_data("j")});
     EXPECT_EQ(witness.events.wait_for(1).at(0).type, TESSARY_JOBEVENTTYPE_PAGE_PRINTED);
     EXPECT_EQ(count_of(ticket), 2);
+}
+
+TEST_F(JobSubscription, TheEndOfAListThatTheServerSendsWithdrawsItsInterest)
+{
+    Following following(jobs);
+    const int32 own = static_cast<TessarySessionHandle *>(jobs)->session_id;
+    con_set_interest(handle, handle->uid, JobMessage::initial, 1, 0, 0);
+    server.jobs.push({JobMessage::initial, printserver::job_data("end"), own, 1});
+    const std::string id = server.jobs.add();
+    EXPECT_THAT(following.events.wait_for(1), ElementsAre(Seen{TESSARY_JOBEVENTTYPE_NEW_JOB, id}));
+    EXPECT_THAT(server.interests(), testing::Not(testing::Contains(JobMessage::initial)));
 }
 
 TEST(JobSubscriptionUnderFaults, EndsItsListWithTheMarkerAndGoesLive)

@@ -206,6 +206,20 @@ TEST_F(Jobs, AreCompletedByTheDefaultsOfTheirDevice)
     EXPECT_EQ(left_behind(), "");
 }
 
+TEST_F(Jobs, TheirReadLeavesOnePercentToTheDefaults)
+{
+    server.jobs.add();
+    server.bend("ATTR_openSession", {.hold = true});
+    AttributeList list;
+    Ticket ticket;
+    ASSERT_EQ(JOBM_getJobAttributesEx(jobs, "job.1", "print", list.out(), ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("ATTR_openSession"));
+    float32 percent = 0;
+    NB_checkTicket(ticket, &percent, nullptr, nullptr);
+    EXPECT_EQ(percent, 99);
+    server.release("ATTR_openSession");
+}
+
 TEST_F(Jobs, AReadThatFailsOrIsCancelledAsksForNoDefaults)
 {
     AttributeList list;
