@@ -4,16 +4,37 @@
 
 namespace printserver {
 
-ServerControl::ServerControl(PrintServer &server) : Service(server)
+namespace {
+constexpr char name_key[] = "XJ7_SERVER";
+}
+
+ServerControl::ServerControl(PrintServer &server, Settings &settings, Configuration &configuration)
+    : Service(server), settings_(settings)
 {
     teach_information();
     teach_control();
+    teach("SERVER_saveConfiguration", [&](const Request &call) {
+        server.sessions().log_in(call);
+        configuration.save_to(call.text("filename"));
+    });
+    teach("SERVER_restoreConfiguration", [&](const Request &call) {
+        server.sessions().log_in(call);
+        configuration.restore_from(call.text("filename"));
+    });
+}
+
+void ServerControl::add_samples()
+{
+    const std::string name = information().name;
+    for (const char *key : {name_key, "smb_server_name", "dnsresolver_dns_hostname"}) settings_.add_text(0, key, name);
 }
 
 ServerControl::Information ServerControl::information() const
 {
     const auto held = lock();
-    return information_;
+    Information now = information_;
+    now.name = settings_.default_of(0, name_key).value_or(now.name);
+    return now;
 }
 
 void ServerControl::set(Information information)

@@ -2,14 +2,15 @@
 // login: tests cut the connection or stop the server themselves.
 #pragma once
 
-#include "service.h"
+#include "configuration.h"
+#include "settings.h"
 
 namespace printserver {
 
 class ServerControl : public Service {
 public:
     struct Information {
-        std::string name = "Print server";
+        std::string name = "Print server"; // unless the settings have one
         std::string version = "1.0";
         std::string serial_number = "1";
         std::string locale = "en";
@@ -28,7 +29,8 @@ public:
     static constexpr char support_level[] = "full";
     static constexpr char configuration_page[] = "/not-scsi0/configuration.ps";
 
-    explicit ServerControl(PrintServer &server);
+    ServerControl(PrintServer &server, Settings &settings, Configuration &configuration);
+    void add_samples() override; // the settings that a rename writes
 
     Information information() const;
     void set(Information information); // of which no client hears
@@ -39,6 +41,7 @@ private:
     template <class Size>
     Reply describe(std::int64_t unit) const;
 
+    Settings &settings_;
     Information information_;
 };
 

@@ -27,7 +27,7 @@ public:
     JobLog job_log{*this};
     Settings settings{*this};
     Jobs jobs{*this};
-    ServerControl control{*this};
+    ServerControl control{*this, settings, configuration};
 };
 
 } // namespace printserver
