@@ -1,4 +1,5 @@
 // Whether the server is asleep, and whether it is at work.
+#include "api/jobs/job_list.h"
 #include "api/shared/attributes.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
@@ -9,7 +10,6 @@ using namespace zorp10;
 namespace {
 
 constexpr int32 most_jobs = 4; // of one query; a single one would tell
-constexpr std::size_t job_id_size = 64;
 
 // Sets found when a job answers the question with yes.
 TessaryResult look_for_jobs(TessarySessionHandle *jobs, const char *question, bool &found)
