@@ -4,11 +4,7 @@ namespace printserver {
 
 FeatureList::FeatureList(PrintServer &server) : Service(server)
 {
-    teach("SERVER_getInfo", [this](const Request &) {
-        const std::int64_t seconds = 86400;
-        const std::int32_t mebibyte = 1024;
-        return reply(record(name_, "1.0", "1", "en", "UTC", mebibyte, mebibyte, mebibyte, mebibyte, seconds, seconds));
-    });
+    answer("SERVER_getInfo"); // a connection's set-up looks for it; the record is ServerControl's
     teach({"FEAT_getFeatureList", "FEAT_getFeatureOptions"},
           [this](const Request &) { return reply(column(features_, &Feature::name), column(features_, &Feature::value)); });
     teach("FEAT_getFeatureOptionsEx", [this](const Request &) {
@@ -30,12 +26,6 @@ void FeatureList::add_samples()
          {"UTF8_VERSION", "1", ""},
          {"rip and hold generates new job", "no", ""},
          {"Hot Folders", "yes", "2031-12-31"}});
-}
-
-void FeatureList::set_name(const std::string &name)
-{
-    const auto held = lock();
-    name_ = name;
 }
 
 void FeatureList::set(std::vector<Feature> features)

@@ -1,4 +1,4 @@
-// What the server says about itself.
+// The features that the server says it has.
 #pragma once
 
 #include "service.h"
@@ -12,12 +12,10 @@ public:
     explicit FeatureList(PrintServer &server);
     void add_samples() override;
 
-    void set_name(const std::string &name);
     void set(std::vector<Feature> features);
     std::optional<std::string> value(std::string_view feature) const;
 
 private:
-    std::string name_ = "Print server";
     std::vector<Feature> features_;
 };
 

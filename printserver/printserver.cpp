@@ -259,7 +259,6 @@ void PrintServer::add_samples()
     for (Service *const service : services_) service->add_samples();
 }
 
-void PrintServer::set_name(const std::string &name) { features().set_name(name); }
 void PrintServer::set_features(std::vector<Feature> list) { features().set(std::move(list)); }
 
 void PrintServer::set_users(std::vector<User> users)

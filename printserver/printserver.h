@@ -124,7 +124,6 @@ public:
     FeatureList &features();
     [[nodiscard]] std::unique_lock<std::recursive_mutex> lock_services() const;
     void add_samples(); // of every service
-    void set_name(const std::string &name);
     struct Feature {
         std::string name;
         std::string value;

@@ -8,6 +8,7 @@
 #include "localisation.h"
 #include "job_log.h"
 #include "jobs.h"
+#include "server_control.h"
 #include "sessions.h"
 #include "settings.h"
 
@@ -26,6 +27,7 @@ public:
     JobLog job_log{*this};
     Settings settings{*this};
     Jobs jobs{*this};
+    ServerControl control{*this, settings, configuration};
 };
 
 } // namespace printserver

@@ -1,4 +1,9 @@
-/* The print server itself: what it is, its state and events, its clock and locale, and how to restart it. */
+/* The print server itself: what it is, its state and events, its clock and locale, and how to restart it.
+ *
+ * Nothing here needs a session: the operations take the server handle, and those that need a login use the one with
+ * which it was connected. Where an older server lacks a call, the library works the answer out by other means, so an
+ * application needn't know which kind it talks to. A cancel gives TESSARY_RESULT_CANCELED, but takes back nothing: the
+ * server may have acted, and an output that has been set is the caller's to release. */
 #ifndef ZORP10_SERVER_H
 #define ZORP10_SERVER_H
 
@@ -163,24 +168,28 @@ struct TessaryStorageInfoEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* Information. */
+/* Information. A record or text may be NULL although the result is 0, and so may each text in a record. */
+
+/* The older record, which every server has. Release it with SERVER_freeInfo. */
 ZORP_REMOTE TessaryResult SERVER_getInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryServerInfo **info,
     ZORP_TICKET);
 
+/* The same with sizes in bytes; prefer it. Release it with SERVER_freeInfo64. After a failure *info is NULL or as it
+ * was, so set it to NULL first. */
 ZORP_CLIENT TessaryResult SERVER_getInfo64(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryServerInfo64 **info,
     ZORP_TICKET);
 
-/* Releases the record with its texts. After a disconnect, pass a NULL server handle. */
+/* Releases the record with its texts. With a handle whose connection is down it releases nothing; NULL always works. */
 ZORP_RELEASE TessaryResult SERVER_freeInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryServerInfo *info,
     ZORP_TICKET);
 
-/* Releases the record with its texts. After a disconnect, pass a NULL server handle. */
+/* Releases the record with its texts. With a handle whose connection is down it releases nothing; NULL always works. */
 ZORP_RELEASE TessaryResult SERVER_freeInfo64(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryServerInfo64 *info,
@@ -192,24 +201,30 @@ ZORP_PLAIN ZORP_COPY TessaryResult SERVER_duplicateTessaryServerInfo(
     TessaryServerInfo *source);
 ZORP_PLAIN ZORP_RELEASE TessaryResult SERVER_freeTessaryServerInfo(TessaryServerInfo *info);
 
+/* Release the text with tessary_free; after a failure it is NULL. From an older server it is the first 1,023 bytes of a
+ * file, a line end included, and needs a login that may read files. A NULL product_id is TESSARY_RESULT_BAD_PARAM. */
 ZORP_CLIENT TessaryResult SERVER_getProductID(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **product_id,
     ZORP_TICKET);
 
+/* Bytes, without a NUL behind them. Release them with tessary_free. */
 ZORP_REMOTE TessaryResult SERVER_getSerialString(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(int8, serial_string, data_length),
     ZORP_OUT int32 *data_length,
     ZORP_TICKET);
 
-/* In bytes. */
+/* In bytes; from an older server in whole KiB. Either place may be NULL. */
 ZORP_CLIENT TessaryResult SERVER_getDiskInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int64 *disk_free,
     ZORP_OUT int64 *disk_total,
     ZORP_TICKET);
 
+/* The same for each server that this one speaks for. Release the names with freeStringList and the figures with
+ * tessary_free; a failure brings nothing. An older server gives one entry, under the host name of the connection, and
+ * with it a NULL place is TESSARY_RESULT_BAD_PARAM. */
 ZORP_CLIENT TessaryResult SERVER_getDiskInfoEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, servers, num_servers),
@@ -218,11 +233,15 @@ ZORP_CLIENT TessaryResult SERVER_getDiskInfoEx(
     ZORP_OUT int32 *num_servers,
     ZORP_TICKET);
 
+/* The text is the server's own. Release it with tessary_free. */
 ZORP_REMOTE TessaryResult SERVER_getTessarySupportLevel(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **support_string,
     ZORP_TICKET);
 
+/* Sets the server's own name, its name for file sharing and its host name in one write of settings. The server judges
+ * the name, even an empty one; NULL is TESSARY_RESULT_BAD_PARAM. A failure to close the session that this takes is
+ * reported although the name has been written. */
 ZORP_CLIENT TessaryResult SERVER_setServerName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *new_name,
@@ -250,37 +269,52 @@ ZORP_RELEASE TessaryResult SERVER_freeRipInfo(
 ZORP_PLAIN ZORP_COPY TessaryResult SERVER_duplicateTessaryRipInfo(TessaryRipInfo **dest, TessaryRipInfo *source);
 ZORP_PLAIN ZORP_RELEASE TessaryResult SERVER_freeTessaryRipInfo(TessaryRipInfo *info);
 
-/* Restart, shut down and reset. Each needs a connection whose user may do so. */
-ZORP_CLIENT TessaryResult SERVER_restart(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
-ZORP_CLIENT TessaryResult SERVER_reboot(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+/* Restart, shut down and reset. Each needs a connection whose user may do so. A request goes out once at most, also on
+ * a connection that re-establishes itself, and a cancel doesn't stop it. */
 
-ZORP_CLIENT TessaryResult SERVER_waitAndRestart(
+/* A server may go down before it answers these five. So once the request has gone out, a lost connection is 0, and so
+ * is no answer within 64 seconds (SERVER_waitAndRestart: 8), whatever the handle's timeout. What SERVER_clear removes,
+ * and how the delay is used, is up to the server. */
+ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_restart(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_reboot(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+
+ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_waitAndRestart(
     ZORP_INOUT TessaryServerHandle *server_handle,
     boolean do_reboot,
     int32 delay_seconds,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_shutdown(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
-ZORP_CLIENT TessaryResult SERVER_clear(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
-ZORP_CLIENT TessaryResult SERVER_clearVideoMailboxJobs(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
-ZORP_CLIENT TessaryResult SERVER_restoreDefaults(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_shutdown(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_clear(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult SERVER_restoreNetworkFactoryDefaults(
+/* These three wait as long as the handle says, and 0 is the server's own answer. After
+ * TESSARY_RESULT_CONNECTION_FAILED or TESSARY_RESULT_TIMEOUT it may have done the work all the same. */
+ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_clearVideoMailboxJobs(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_restoreDefaults(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+
+ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_restoreNetworkFactoryDefaults(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_TICKET);
 
 /* Rest and work. */
+
+/* What the server last said on this connection. Nothing is sent, so the question doesn't wake it. A NULL isAsleep is
+ * TESSARY_RESULT_BAD_PARAM. */
 ZORP_LOCAL TessaryResult SERVER_checkSleepState(TessaryServerHandle *server_handle, ZORP_OUT boolean *isAsleep);
+
+/* Asks it to go to sleep. The server decides what the seconds mean. */
 ZORP_REMOTE TessaryResult SERVER_sleep(ZORP_INOUT TessaryServerHandle *server_handle, int32 seconds, ZORP_TICKET);
 
-/* TESSARY_RESULT_BUSY while jobs are being processed. */
+/* 0: idle. TESSARY_RESULT_BUSY: a job is spooling, ripping or printing. Any other result says neither. */
 ZORP_CLIENT TessaryResult SERVER_isIdle(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 
+/* The mode is sent unchecked. */
 ZORP_REMOTE TessaryResult SERVER_setShieldMode(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryShieldMode mode,
     ZORP_TICKET);
 
+/* These two hand figures to the server, as they are. To learn the server's own, use SERVER_getInfo64. */
 ZORP_REMOTE TessaryResult SERVER_reportDiskAvailableInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int64 available,
@@ -293,17 +327,28 @@ ZORP_REMOTE TessaryResult SERVER_reportMemoryAvailableInfo(
     int64 total,
     ZORP_TICKET);
 
-/* The server's configuration as a local file. */
+/* The server's configuration as a local file, whose content is the server's business. It travels by file transfer,
+ * through a temporary directory that is removed again. On the server's own host a file in the server's tree is used in
+ * place: one named "/not-scsi0...", or an existing one whose real path begins with "/scsi0". For the latter a line is
+ * written to standard error, on any host. */
+
+/* Progress runs from 50 to 99 during the download. A download that fails or is cancelled may leave a part of the file;
+ * before it an earlier file is untouched. A failure to delete the server's copy is reported although the local one is
+ * complete. A NULL name is TESSARY_RESULT_BAD_PARAM. */
 ZORP_CLIENT TessaryResult SERVER_saveConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *filename,
     ZORP_TICKET);
 
+/* Progress runs to 50 during the upload, and on to 99 while the server restores. It is asked to once at most: after
+ * TESSARY_RESULT_CONNECTION_FAILED or a late cancel it may have done so. A file that can't be opened, or a NULL name,
+ * is TESSARY_RESULT_FILE_NOT_FOUND. */
 ZORP_CLIENT TessaryResult SERVER_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *filename,
     ZORP_TICKET);
 
+/* The file on the server that holds its configuration page. Release the name with tessary_free. */
 ZORP_REMOTE TessaryResult SERVER_getConfigPageFilename(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **filename,
@@ -576,6 +621,7 @@ ZORP_VERSION(1, 34) void SERVER_client_api_version(
     ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
+/* Reports no failure: without an answer both numbers stay as they were. */
 ZORP_REMOTE void SERVER_query_api_version(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *major_version,

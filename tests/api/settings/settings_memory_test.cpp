@@ -1,26 +1,10 @@
 // The composed operations, with the library's heap running out at each allocation in turn.
-#include "heap_watch.h"
+#include "starve.h"
 #include "settings_stage.h"
 
 namespace {
 
-class SettingsMemory : public SettingsTest {
-protected:
-    // The attempt checks and releases what it gets.
-    void starve(const std::function<TessaryResult()> &attempt)
-    {
-        const auto before = heap_watch::blocks();
-        std::set<TessaryResult> results;
-        for (int allowed = 0; !results.contains(TESSARY_RESULT_OK); ++allowed) {
-            ASSERT_LT(allowed, 500);
-            heap_watch::allocations_left = allowed;
-            results.insert(attempt());
-            heap_watch::allocations_left = -1;
-            ASSERT_EQ(heap_watch::blocks(), before) << allowed;
-        }
-        EXPECT_THAT(results, testing::Contains(TESSARY_RESULT_SYSTEM_ERROR));
-    }
-};
+using SettingsMemory = SettingsTest;
 
 TEST_F(SettingsMemory, NothingIncompleteIsSent)
 {

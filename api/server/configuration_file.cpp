@@ -1,0 +1,123 @@
+// The server's configuration to a local file and back.
+#include <cstdlib>
+#include <memory>
+
+#include "api/server/control.h"
+#include "api/shared/paths.h"
+#include "api/shared/results.h"
+#include "api/shared/session.h"
+#include "api/shared/step.h"
+
+using namespace zorp10;
+
+namespace {
+
+// The server's file tree, as the programs on its host and as file transfer know it.
+constexpr std::string_view local_root = "/scsi0";
+constexpr std::string_view transfer_root = "/not-scsi0";
+
+constexpr Window first_half{0, 50};
+constexpr Window second_half{50, 99};
+
+// The name in file transfer of a local path that lies in the server's tree.
+std::optional<std::string> translate_local_path_to_remote(const char *path)
+{
+    if (!path) return std::nullopt;
+    std::optional<std::string> remote;
+    const std::unique_ptr<char, decltype(&std::free)> resolved(realpath(path, nullptr), std::free);
+    if (const std::string_view real = resolved ? resolved.get() : ""; real.starts_with(local_root) && real != local_root) {
+        remote = std::string(transfer_root).append(real.substr(local_root.size()));
+        std::fprintf(stderr, "remote file %s\n", remote->c_str());
+    }
+    if (std::string_view(path).starts_with(transfer_root)) remote = path;
+    return remote;
+}
+
+// Where the server can reach the local file by itself. Nothing: it has to be transferred.
+std::optional<std::string> place_on_server(TessaryServerHandle *server, const char *filename)
+{
+    const auto remote = translate_local_path_to_remote(filename);
+    return init_he_is_me(server) ? remote : std::nullopt;
+}
+
+std::string temporary_file(const TemporaryDirectory &directory, TessaryServerHandle *server)
+{
+    return directory.path() + "configfile." + server->hostname + "." + std::to_string(read(server->uid)) + ".txt";
+}
+
+TessaryResult run_traced(TessaryNBTicket *ticket, const Step &step, const std::function<TessaryResult(TessaryNBTicket *)> &start)
+{
+    const TessaryResult result = run_step(ticket, step, start);
+    if (nb_is_canceled(ticket)) tessary_trace1(__FILE__, __LINE__, "cancel nbticket\n");
+    return result;
+}
+
+TessaryResult download_and_delete(TessarySessionHandle *files, const char *remote, const char *local, TessaryNBTicket *ticket)
+{
+    const TessaryResult downloaded =
+        run_traced(ticket, {second_half}, [&](TessaryNBTicket *inner) { return FT_getFile(files, remote, local, inner); });
+    if (failed(downloaded)) {
+        tessary_trace1(__FILE__, __LINE__, "FT_getFile returned error %d %s %s\n", downloaded, remote, local);
+        return downloaded;
+    }
+    const TessaryResult deleted = FT_delete(files, remote, nullptr);
+    if (failed(deleted)) tessary_trace1(__FILE__, __LINE__, "FT_delete returned error %d %s\n", deleted, remote);
+    return deleted;
+}
+
+TessaryResult upload(TessarySessionHandle *files, const char *local, const char *remote, TessaryNBTicket *ticket)
+{
+    const TessaryResult result =
+        run_traced(ticket, {first_half}, [&](TessaryNBTicket *inner) { return FT_putFile(files, local, remote, inner); });
+    if (failed(result)) tessary_trace1(__FILE__, __LINE__, "FT_putFile %s %s %d\n", local ? local : "(null)", remote, result);
+    return result;
+}
+
+// A restore may make the server drop its connections, and mustn't be repeated for that.
+TessaryResult restore_from(TessaryServerHandle *server, const std::string &remote, TessaryNBTicket *ticket)
+{
+    const Credentials login = credentials_of(server);
+    return run_traced(ticket, {.window = second_half, .once = true}, [&](TessaryNBTicket *inner) {
+        return trpc_physical_SERVER_restoreConfiguration(server, login.username.get(), login.password.get(), remote.c_str(),
+                                                         inner);
+    });
+}
+
+} // namespace
+
+TessaryResult trpc_blocking_SERVER_saveConfiguration(TessaryServerHandle *server_handle, const char *filename,
+                                                     TessaryNBTicket *nbticket)
+{
+    if (!server_handle) return TESSARY_RESULT_INVALID_HANDLE;
+    if (!filename) return TESSARY_RESULT_BAD_PARAM;
+    const auto in_place = place_on_server(server_handle, filename);
+
+    Session files(server_handle, FT_openSession, FT_closeSession);
+    if (failed(files.result())) return files.result();
+    const TemporaryDirectory directory(files, TemporaryDirectory::AfterFailure::remove);
+    if (failed(directory.result())) return directory.result();
+    const std::string saved = temporary_file(directory, server_handle);
+    const TessaryResult result = call_as_user(trpc_physical_SERVER_saveConfiguration, server_handle, saved.c_str());
+    if (failed(result)) return result;
+
+    if (!in_place) return download_and_delete(files, saved.c_str(), filename, nbticket);
+    if (nb_is_canceled(nbticket)) return TESSARY_RESULT_CANCELED;
+    return FT_move(files, saved.c_str(), in_place->c_str(), nullptr);
+}
+
+TessaryResult trpc_blocking_SERVER_restoreConfiguration(TessaryServerHandle *server_handle, const char *filename,
+                                                        TessaryNBTicket *nbticket)
+{
+    if (!server_handle) return TESSARY_RESULT_INVALID_HANDLE;
+    const auto in_place = place_on_server(server_handle, filename);
+
+    Session files(server_handle, FT_openSession, FT_closeSession);
+    if (failed(files.result())) return files.result();
+    if (in_place) return restore_from(server_handle, *in_place, nbticket);
+
+    const TemporaryDirectory directory(files, TemporaryDirectory::AfterFailure::remove);
+    if (failed(directory.result())) return directory.result();
+    const std::string uploaded = temporary_file(directory, server_handle);
+    if (const TessaryResult result = upload(files, filename, uploaded.c_str(), nbticket); failed(result)) return result;
+    return restore_from(server_handle, uploaded, nbticket);
+}
