@@ -133,6 +133,12 @@ void Files::write(std::string_view path, std::string_view bytes) const
     OpenFile(place(path), O_WRONLY | O_CREAT | O_TRUNC).write(bytes, 0);
 }
 
+void Files::append(std::string_view path, std::string_view bytes) const
+{
+    const fs::path file = place(path);
+    OpenFile(file, O_WRONLY).write(bytes, size_of(file));
+}
+
 void Files::set_login(std::string username, std::string password)
 {
     const auto held = lock();

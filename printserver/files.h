@@ -22,6 +22,7 @@ public:
     // Whole files, for other services and tests. A missing file is refused; missing folders are made.
     std::string read(std::string_view path) const;
     void write(std::string_view path, std::string_view bytes) const;
+    void append(std::string_view path, std::string_view bytes) const;
 
     // Makes this the server's only user. Open sessions stay.
     void set_login(std::string username, std::string password);

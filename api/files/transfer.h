@@ -21,8 +21,13 @@ struct Piece {
     int32 size;
 };
 
-// Moves pieces, each by next(bytes moved so far), until one ends the transfer or the ticket is cancelled. The ticket shows
-// 99 percent when all of total has been moved: the rest is for what follows.
+// 99 when all of total has been moved: the rest is for what follows.
+constexpr float32 percent_moved(int64 moved, int64 total)
+{
+    return total > 0 ? static_cast<float32>(99.0 * static_cast<double>(moved) / static_cast<double>(total)) : 0;
+}
+
+// Moves pieces, each by next(bytes moved so far), until one ends the transfer or the ticket is cancelled.
 template <class Next>
 TessaryResult move_pieces(int64 total, TessaryNBTicket *ticket, Next next)
 {
@@ -32,8 +37,7 @@ TessaryResult move_pieces(int64 total, TessaryNBTicket *ticket, Next next)
         bool ends = piece.result != TESSARY_RESULT_OK || piece.size < 1;
         if (piece.size > 0) {
             moved += piece.size;
-            const double percent = total > 0 ? 99.0 * static_cast<double>(moved) / static_cast<double>(total) : 0.0;
-            if (!TicketId(ticket).report(0, static_cast<float32>(percent))) ends = true;
+            if (!TicketId(ticket).report(0, percent_moved(moved, total))) ends = true;
         }
         sched_yield(); // a long transfer leaves room for the other threads of the application
         if (ends) return piece.result;
