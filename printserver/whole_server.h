@@ -9,6 +9,7 @@
 #include "job_log.h"
 #include "jobs.h"
 #include "server_control.h"
+#include "printing.h"
 #include "sessions.h"
 #include "settings.h"
 
@@ -28,6 +29,7 @@ public:
     Settings settings{*this};
     Jobs jobs{*this};
     ServerControl control{*this, settings, configuration};
+    Printing printing{*this, jobs, files};
 };
 
 } // namespace printserver

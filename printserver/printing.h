@@ -1,0 +1,60 @@
+// Print data: the logical printers "hold" and "direct", the data of every job, and a job's way through the RIP and the engine.
+// Whatever is given the ID of no job throws Refused with TESSARY_RESULT_JOB_NOT_FOUND.
+#pragma once
+
+#include <limits>
+
+#include <zorp10/lp.h>
+
+#include "files.h"
+#include "jobs.h"
+
+namespace printserver {
+
+class Printing : public Service {
+public:
+    static constexpr std::int32_t backchannel = 68826; // the class of its messages
+
+    Printing(PrintServer &server, Jobs &jobs, Files &files);
+
+    // The path of the job's data in the file store. A job that came another way gets an empty file. It goes with the job.
+    std::string source(const std::string &id);
+    std::string data(const std::string &id) { return files_.read(source(id)); }
+
+    // Each takes the job through its statuses at once, with their events.
+    void rip(const std::string &id);   // "ripping", "done ripping"
+    void print(const std::string &id); // "ripping" unless that is done, "printing", a backchannel message, "done printing"
+
+    // From now on, data that would make a job larger is refused with TESSARY_RESULT_DISK_FULL.
+    void limit_jobs_to(std::size_t bytes);
+
+private:
+    // What a session has sent so far.
+    struct Submission {
+        std::string id;
+        TessaryInitialAction action;
+        std::size_t size = 0;
+        std::int32_t error = 0; // the first, which spoils the job
+        bool ended = false;
+        std::string results{}; // not yet read
+    };
+
+    Reply open(const Request &call);
+    Submission &submission(std::int64_t session);
+    void add_data(Submission &job, const std::function<void()> &add);
+    void append(Submission &job, std::string_view bytes);
+    void end_data(Submission &job);
+    Reply read_results(const Request &call);
+    Submission end_session(const Request &call);
+    void close(const Request &call);
+    void discard(const Submission &job);
+
+    Jobs &jobs_;
+    Files &files_;
+    std::map<std::int64_t, Submission> submissions_; // by session
+    std::map<std::string, std::string> sources_;     // by job
+    int last_source_ = 0;
+    std::size_t room_ = std::numeric_limits<std::size_t>::max();
+};
+
+} // namespace printserver
