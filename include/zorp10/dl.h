@@ -1,5 +1,17 @@
-/* Print data: a session is one new job on one logical printer. Open it, send the data, and close it to submit the job
- * or cancel it. */
+/* Print data: a session is one new job on one logical printer. The usual course:
+ *
+ *     DL_openSession        the job exists from here on, and DL_getJobID names it
+ *     DL_writeFile ...      any number of sends, one at a time; each adds to the job's end
+ *     DL_endData            only if you want the results,
+ *     DL_readResultBuffer   which can't be read after the close
+ *     DL_closeSession       submits the job; DL_cancel discards it
+ *
+ * After a send that failed, nobody knows how much of it the job holds: cancel the session and begin a new one.
+ *
+ * An automatic connection repeats nothing that would make a second job, add data twice or skip results. Where such a
+ * request may have reached the server before the connection was lost, the result is TESSARY_RESULT_CONNECTION_FAILED;
+ * after an open, a job without data may then be left on the server. The end, the close, the cancel and the check are
+ * repeated, so the answer may be that to a second one. */
 #ifndef ZORP10_DL_H
 #define ZORP10_DL_H
 
@@ -10,7 +22,8 @@ ZORP_BEGIN
 
 typedef struct TessaryBackchannelEvent TessaryBackchannelEvent;
 
-/* What a printer or a RIP has said about a job. The record is only lent to the callback. */
+/* What a printer or a RIP has said about a job. JobID has at most 63 characters. buf holds buf_len bytes of any kind and
+ * a NUL behind them; it is NULL when there are none. The record is only lent to the callback: copy what you keep. */
 struct TessaryBackchannelEvent {
     char *JobID;
     ZORP_ARRAY(char, buf, buf_len);
@@ -18,8 +31,12 @@ struct TessaryBackchannelEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* Open a session. */
-ZORP_CLIENT TessaryResult DL_openSession(
+/* Creates a job on a logical printer, such as "hold" or "direct", with the login that the connection was made for.
+ * jobuser is only the name that the job carries. Any text may be NULL; the server judges them.
+ *
+ * After a failure there is no session, with one exception: a cancelled ticket doesn't stop an open. The result is then
+ * TESSARY_RESULT_CANCELED although the job may exist, and handle is filled if it does. */
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *logical_printer,
     const char *jobtitle,
@@ -27,37 +44,20 @@ ZORP_CLIENT TessaryResult DL_openSession(
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DL_openSessionWithJobID(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    const char *logical_printer,
-    const char *jobtitle,
-    const char *jobuser,
-    const char *JobID,
-    ZORP_OUT TessarySessionHandle *handle,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult DL_openSessionWithJobID2(
+/* The same under an ID of your choice. */
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSessionWithJobID(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *logical_printer,
     const char *jobtitle,
     const char *jobuser,
     const char *JobID,
-    const char *timestamp_created,
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DL_openSessionWithInitialAction(
+/* With a time of creation too, in the server's own form. NULL makes it DL_openSessionWithJobID, which older servers
+ * have as well. */
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSessionWithJobID2(
     ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryInitialAction action,
-    const char *logical_printer,
-    const char *jobtitle,
-    const char *jobuser,
-    ZORP_OUT TessarySessionHandle *handle,
-    ZORP_TICKET);
-
-ZORP_CLIENT TessaryResult DL_openSessionWithJobIDAndInitialAction(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    TessaryInitialAction action,
     const char *logical_printer,
     const char *jobtitle,
     const char *jobuser,
@@ -66,52 +66,89 @@ ZORP_CLIENT TessaryResult DL_openSessionWithJobIDAndInitialAction(
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
-/* Submit the job, or give it up. The five cancels are one and the same. */
+/* These two also say what the server does first with the job. */
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSessionWithInitialAction(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryInitialAction action,
+    const char *logical_printer,
+    const char *jobtitle,
+    const char *jobuser,
+    ZORP_OUT TessarySessionHandle *handle,
+    ZORP_TICKET);
+
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSessionWithJobIDAndInitialAction(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    TessaryInitialAction action,
+    const char *logical_printer,
+    const char *jobtitle,
+    const char *jobuser,
+    const char *JobID,
+    const char *timestamp_created,
+    ZORP_OUT TessarySessionHandle *handle,
+    ZORP_TICKET);
+
+/* Submits the job and ends the session. A send that failed on the server shows in the result. The record stays as it
+ * is, here and after a cancel. */
 ZORP_REMOTE TessaryResult DL_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* The data is complete. DL_closeSession says so too. */
+/* The data is complete; the session stays open. DL_closeSession says so too. */
 ZORP_REMOTE TessaryResult DL_endData(TessarySessionHandle *handle, ZORP_TICKET);
 
+/* Discards the job and ends the session. The five differ only in their names. */
 ZORP_REMOTE TessaryResult DL_cancel(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DL_cancel2(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DL_cancel3(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DL_cancel4(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DL_cancel5(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Data from memory. While the server is busy the call waits. */
-ZORP_CLIENT TessaryResult DL_writeBuffer(
+/* Data from memory. A length below 1 sends nothing; otherwise a NULL buf is TESSARY_RESULT_BAD_PARAM.
+ *
+ * Like all sends it moves pieces of 256 KiB. Where the server's interface has version 1.5 or later they are pushed
+ * without an answer, and the server is asked once at the end; otherwise each is acknowledged. A busy server is waited
+ * for without a limit. The ticket shows up to 99 percent. Cancelling it cancels the job after the piece that is on its
+ * way; a failure leaves the session open. */
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeBuffer(
     TessarySessionHandle *handle,
     ZORP_ARRAY(const char, buf, length),
     int32 length,
     ZORP_TICKET);
 
-/* Like DL_writeBuffer, but leaves it to DL_checkError whether the server could keep what it got. */
-ZORP_CLIENT TessaryResult DL_pushBuffer(
+/* Like DL_writeBuffer, but doesn't ask at the end: 0 only says that the data has left. Its pushes can still be lost with
+ * the connection, and nothing that is asked over a re-established one will tell. Where that matters, use
+ * DL_writeBuffer. */
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_pushBuffer(
     TessarySessionHandle *handle,
     ZORP_ARRAY(const char, buf, length),
     int32 length,
     ZORP_TICKET);
 
+/* Whether the server could keep the pushes that reached it. */
 ZORP_CLIENT TessaryResult DL_checkError(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Data from a local file, whole or length bytes of it from offset on; length -1 means up to its end. Their tickets show
- * the progress. */
-ZORP_CLIENT TessaryResult DL_writeFile(TessarySessionHandle *handle, const char *fileName, ZORP_TICKET);
+/* Data from a local file or a pipe, sent as by DL_writeBuffer. Special results:
+ *   TESSARY_RESULT_FILE_NOT_FOUND   it can't be opened; a line on standard error says why, and the job is untouched
+ *   TESSARY_RESULT_CANCELED         also when it can't be read; the job has been cancelled then
+ *   TESSARY_RESULT_DISK_FULL        after pushes the job has been cancelled, after acknowledged pieces it hasn't
+ * The percentage is that of the file's size at the start: it stays 0 for a pipe, and passes 99 for a file that grows. */
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeFile(TessarySessionHandle *handle, const char *fileName, ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DL_writeFileEx(
+/* utf8filepath makes no difference: a path is opened as it is. */
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeFileEx(
     TessarySessionHandle *handle,
     const char *fileName,
     boolean utf8filepath,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DL_writeFilePortion(
+/* At most length bytes from offset on; a negative length means up to the end. What lies beyond the end is no error. The
+ * bytes before the offset are read too, and the percentage is still that of the whole file. */
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeFilePortion(
     TessarySessionHandle *handle,
     const char *fileName,
     int64 offset,
     int64 length,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DL_writeFilePortionEx(
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeFilePortionEx(
     TessarySessionHandle *handle,
     const char *fileName,
     boolean utf8filepath,
@@ -120,8 +157,8 @@ ZORP_CLIENT TessaryResult DL_writeFilePortionEx(
     ZORP_TICKET);
 
 /* These two are DL_writeFile and DL_writeFilePortionEx under other names. */
-ZORP_CLIENT TessaryResult DL_writeFile_wfh(TessarySessionHandle *handle, const char *fileName, ZORP_TICKET);
-ZORP_CLIENT TessaryResult DL_writeFilePortionEx_wfh(
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeFile_wfh(TessarySessionHandle *handle, const char *fileName, ZORP_TICKET);
+ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeFilePortionEx_wfh(
     TessarySessionHandle *handle,
     const char *fileName,
     boolean utf8filepath,
@@ -129,43 +166,54 @@ ZORP_CLIENT TessaryResult DL_writeFilePortionEx_wfh(
     int64 length,
     ZORP_TICKET);
 
-/* Data that is on the server already. */
-ZORP_REMOTE TessaryResult DL_writeRemoteFile(TessarySessionHandle *handle, const char *filePath, ZORP_TICKET);
-ZORP_REMOTE TessaryResult DL_newSubFile(TessarySessionHandle *handle, ZORP_TICKET);
-ZORP_REMOTE TessaryResult DL_appendShowpageForEPS(TessarySessionHandle *handle, ZORP_TICKET);
+/* Adds a file that is on the server already. */
+ZORP_REMOTE ZORP_ONCE TessaryResult DL_writeRemoteFile(TessarySessionHandle *handle, const char *filePath, ZORP_TICKET);
 
+/* What follows is another file of the same job. */
+ZORP_REMOTE ZORP_ONCE TessaryResult DL_newSubFile(TessarySessionHandle *handle, ZORP_TICKET);
+
+/* Has the server end EPS data with a showpage. */
+ZORP_REMOTE ZORP_ONCE TessaryResult DL_appendShowpageForEPS(TessarySessionHandle *handle, ZORP_TICKET);
+
+/* Tells the server that a job is spooled. job_id is its number, not the text of DL_getJobID. */
 ZORP_REMOTE TessaryResult DL_signalSpoolReady(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int64 job_id,
     ZORP_TICKET);
 
-/* The job and its results. */
-
-/* job_id needs 64 bytes. */
+/* job_id needs 64 bytes. An ID that doesn't fit gives TESSARY_RESULT_PROTOCOL_ERROR, since a part of it might name
+ * another job. */
 ZORP_REMOTE TessaryResult DL_getJobID(TessarySessionHandle *handle, ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE char *job_id, ZORP_TICKET);
 
+/* *job_number goes to the server, and is replaced by the number that it answers, if any. */
 ZORP_REMOTE TessaryResult DL_checkJobNumber(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT int32 *job_number,
     ZORP_TICKET);
 
-/* *length is the room in buf, then the number of bytes read. */
-ZORP_REMOTE ZORP_ROOM TessaryResult DL_readResult(
+/* The next bytes of what the server returns for the job, without a NUL. *length is the room in buf, then the number of
+ * bytes read: set it again before each read. timeout is passed on to the server. */
+ZORP_REMOTE ZORP_ROOM ZORP_ONCE TessaryResult DL_readResult(
     TessarySessionHandle *handle,
     ZORP_OUT ZORP_REQUIRED ZORP_ARRAY(char, buf, length),
     ZORP_INOUT int32 *length,
     int32 timeout,
     ZORP_TICKET);
 
-/* *eoj tells whether the job has ended. */
-ZORP_REMOTE ZORP_ROOM TessaryResult DL_readResultBuffer(
+/* The same; *eoj is not 0 once the job and its results have ended. */
+ZORP_REMOTE ZORP_ROOM ZORP_ONCE TessaryResult DL_readResultBuffer(
     TessarySessionHandle *handle,
     ZORP_OUT ZORP_REQUIRED ZORP_ARRAY(char, buf, length),
     ZORP_INOUT int32 *length,
     ZORP_OUT int32 *eoj,
     ZORP_TICKET);
 
-/* Until the ticket is cancelled. */
+/* The backchannel messages of all jobs, until the ticket is cancelled: job_id selects nothing and may be NULL, so compare
+ * each event's JobID. Without a callback or a ticket the result is TESSARY_RESULT_BAD_PARAM.
+ *
+ * The ticket's count becomes 1 when the subscription is live, and events don't add to it. The callback runs on the
+ * connection's event thread, and may still run between the cancel and the ticket's end. A message whose job ID is too
+ * long isn't delivered. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DL_readBackchannelEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *job_id,
@@ -173,7 +221,8 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DL_readBackchannelEvents(
     void * local_state,
     ZORP_REQUIRED ZORP_TICKET);
 
-/* The interface's version, the library's and the server's. */
+/* The interface's version, the library's and the server's. A server that doesn't answer leaves both numbers as they
+ * were, so preset them. */
 ZORP_VERSION(1, 20) void DL_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
