@@ -1,5 +1,5 @@
 /* A first application: connects to a print server, asks what it is and what it can do, lists its jobs,
- * transfers a file, and leaves. */
+ * transfers a file, prints one, and leaves. */
 #include <stdio.h>
 
 #include <zorp10/feat.h>
@@ -10,6 +10,7 @@
 #include "files.h"
 #include "jobs.h"
 #include "print_server.h"
+#include "printing.h"
 
 static int fail(const char *what, TessaryResult result)
 {
@@ -48,6 +49,9 @@ int main(void)
 
     result = transfer_a_poster(server);
     if (result != TESSARY_RESULT_OK) return fail("No transfer", result);
+
+    result = print_a_poster(server);
+    if (result != TESSARY_RESULT_OK) return fail("No print", result);
 
     INIT_disconnect(server, NULL);
     return 0;
