@@ -21,13 +21,16 @@ inline double seconds(int times, const std::function<void()> &what)
 }
 
 // How many times as long as the other the first one takes. They run in turns, and each counts by its median, since now and
-// then the machine disturbs a round, or favours it.
-inline double ratio(const std::function<void()> &one, const std::function<void()> &other)
+// then the machine disturbs a round, or favours it. What prepares each run isn't timed.
+inline double ratio(
+    const std::function<void()> &one, const std::function<void()> &other, const std::function<void()> &prepare = [] {})
 {
     constexpr int rounds = 15;
     double times[2][rounds];
     for (int round = 0; round < rounds; ++round) {
+        prepare();
         times[0][round] = seconds(1, one);
+        prepare();
         times[1][round] = seconds(1, other);
     }
     for (auto &all : times) std::ranges::sort(all);

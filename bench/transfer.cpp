@@ -2,60 +2,28 @@
 // the same requests and answers.
 #include <filesystem>
 
-#include <fcntl.h>
-
-#include "bare_socket.h"
-#include "cipher.h"
+#include "bare_client.h"
 #include "connected.h"
 #include "files.h"
 #include "layers.h"
-#include "make_frame.h"
 #include "measure.h"
 
 using namespace bench;
-namespace protocol = zorpcore::protocol;
 using printserver::Files;
 using printserver::PrintServer;
-using zorpcore::Bytes;
-using zorpcore::Value;
-using zorpcore::Writer;
 
 namespace {
 
 constexpr std::size_t piece_size = 128 * 1024;
 constexpr int pieces = 1024;
 
-struct OpenFile {
-    OpenFile(const std::string &path, int flags) : descriptor(open(path.c_str(), flags, 0600))
-    {
-        expect(descriptor >= 0, "open");
-    }
-    ~OpenFile() { close(descriptor); }
-    OpenFile(const OpenFile &) = delete;
-    const int descriptor;
-};
-
-// Says what the library says, without it. Its frames are made once; only offsets and pieces change.
-class BareClient {
+// Its frames are made once; only offsets and pieces change.
+class BareTransfer : BareClient {
 public:
-    BareClient(const PrintServer &server, std::string file, std::int32_t session)
-        : socket_(socket(AF_INET, SOCK_STREAM, 0)), file_(std::move(file)), session_(session)
+    BareTransfer(const PrintServer &server, std::string file, std::int32_t session)
+        : BareClient(server), file_(std::move(file)), session_(session)
     {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<std::uint16_t>(server.port()));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        const int on = 1;
-        expect(connect(socket_, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0, "connect");
-        setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-        const Bytes hello = make_frame(
-            protocol::Kind::hello, 0, [](Writer &to) { protocol::Hello{.key = zorpcore::KeyExchange().public_key()}.write(to); });
-        send_all(socket_, hello.data(), hello.size());
-        receive(make_frame(protocol::Kind::welcome, 0, [](Writer &to) { protocol::Welcome().write(to); }).size());
-        receive(protocol::Header::size + sizeof(std::int32_t)); // the event channel is up
     }
-    ~BareClient() { close(socket_); }
-    BareClient(const BareClient &) = delete;
 
     void upload(const std::string &from)
     {
@@ -79,40 +47,22 @@ public:
         for (int i = 0; i < pieces; ++i) {
             zorpcore::store(offset, std::int64_t{i} * piece_size);
             exchange(request, answer_size + 5 + 5 + piece_size);
-            expect(write(target.descriptor, reply_.data() + reply_.size() - piece_size, piece_size) == piece_size, "write");
+            expect(write(target.descriptor, reply().data() + reply().size() - piece_size, piece_size) == piece_size, "write");
         }
     }
 
 private:
-    static constexpr std::size_t answer_size = 23; // with nothing but a result
-
     std::size_t end_size() const { return 5 + file_.size() + 5; } // every request ends with the file and the session
     Bytes call(std::string_view name, std::vector<Value> values) const
     {
         values.push_back(Value::of(std::string_view(file_)));
         values.push_back(Value::of(session_));
-        const protocol::Call call{.name = name, .fingerprint = "match", .version = 20, .major = 1, .minor = 12, .request = {}};
-        return make_frame(protocol::Kind::call, 1, [&](Writer &to) {
-            call.write(to);
-            to.raw(zorpcore::write_body(values, nullptr, false));
-        });
+        return request_for(name, 12, values);
     }
     void ask(std::string_view name, std::vector<Value> values) { exchange(call(name, std::move(values)), answer_size); }
-    void exchange(const Bytes &request, std::size_t reply)
-    {
-        send_all(socket_, request.data(), request.size());
-        receive(reply);
-    }
-    void receive(std::size_t size)
-    {
-        reply_.resize(size);
-        expect(receive_all(socket_, reply_.data(), size), "recv");
-    }
 
-    const int socket_;
     const std::string file_;
     const std::int32_t session_;
-    Bytes reply_;
 };
 
 } // namespace
@@ -128,7 +78,7 @@ int main()
 
     std::string local = files.folder() / "local", remote = "/remote";
     std::ofstream(local) << std::string(piece_size * pieces, 'x');
-    BareClient bare(server, remote, session.session_id);
+    BareTransfer bare(server, remote, session.session_id);
     const auto upload = [&] {
         expect(FT_putFile(&session, local.c_str(), remote.c_str(), nullptr) == TESSARY_RESULT_OK, "upload");
     };
