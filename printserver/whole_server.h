@@ -2,6 +2,7 @@
 #pragma once
 
 #include "configuration.h"
+#include "devices.h"
 #include "directory.h"
 #include "feature_list.h"
 #include "files.h"
@@ -26,6 +27,7 @@ public:
     Configuration configuration{*this, files};
     JobLog job_log{*this};
     Settings settings{*this};
+    Devices devices{*this};
     Jobs jobs{*this};
     ServerControl control{*this, settings, configuration};
 };
