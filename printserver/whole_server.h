@@ -10,6 +10,7 @@
 #include "job_log.h"
 #include "jobs.h"
 #include "server_control.h"
+#include "logical_printers.h"
 #include "sessions.h"
 #include "settings.h"
 
@@ -28,6 +29,7 @@ public:
     JobLog job_log{*this};
     Settings settings{*this};
     Devices devices{*this};
+    LogicalPrinters logical_printers{*this, devices};
     Jobs jobs{*this};
     ServerControl control{*this, settings, configuration};
 };
