@@ -2,6 +2,7 @@
 #pragma once
 
 #include "configuration.h"
+#include "devices.h"
 #include "directory.h"
 #include "feature_list.h"
 #include "files.h"
@@ -10,6 +11,7 @@
 #include "jobs.h"
 #include "server_control.h"
 #include "printing.h"
+#include "logical_printers.h"
 #include "sessions.h"
 #include "settings.h"
 
@@ -27,6 +29,8 @@ public:
     Configuration configuration{*this, files};
     JobLog job_log{*this};
     Settings settings{*this};
+    Devices devices{*this};
+    LogicalPrinters logical_printers{*this, devices};
     Jobs jobs{*this};
     ServerControl control{*this, settings, configuration};
     Printing printing{*this, jobs, files};

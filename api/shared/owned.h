@@ -91,7 +91,8 @@ std::span<T> elements(T *array, int32 count)
     return {array, array ? static_cast<std::size_t>(std::max(count, 0)) : 0};
 }
 
-// An array of numbers, texts or records, or of pointers to records, with its count. Public releases one element.
+// An array of numbers, texts or records, or of pointers to records, with its count. Public releases one element, or takes the
+// whole array and the count.
 template <class T, auto Public = nullptr>
 class OwnedArray {
 public:
@@ -130,13 +131,17 @@ public:
 
     void reset()
     {
-        for (T &element : items()) {
-            if constexpr (std::is_pointer_v<T>)
-                dispose<Public>(element);
-            else if constexpr (std::is_class_v<T>)
-                release_contents(type_of(&element), &element);
+        if constexpr (std::is_invocable_v<decltype(Public), T *, int32>) {
+            if (array_) Public(release(), count());
+        } else {
+            for (T &element : items()) {
+                if constexpr (std::is_pointer_v<T>)
+                    dispose<Public>(element);
+                else if constexpr (std::is_class_v<T>)
+                    release_contents(type_of(&element), &element);
+            }
+            tessary_core_free(release());
         }
-        tessary_core_free(std::exchange(array_, nullptr));
     }
     [[nodiscard]] T *release() { return std::exchange(array_, nullptr); }
     // To those of a caller's places that are there.

@@ -1,5 +1,12 @@
 /* Logical printers: the hot folders, virtual printers and presets through which jobs reach a server. The settings of
- * each form one list of attributes. */
+ * each form one list of attributes, its record, which the server reads and writes only whole.
+ *
+ * The usual course: LP_openSession; LP_initializeLogicalPrinter to set one up, LP_getAttribute and LP_setAttribute for
+ * single settings, LP_getEvents to follow what others do; LP_closeSession. A name that the server doesn't know gives
+ * TESSARY_RESULT_LP_NOT_FOUND, one that is taken TESSARY_RESULT_LP_EXISTS.
+ *
+ * A cancel doesn't stop an operation that makes several calls: it runs to its end, and only then answers -103. So set
+ * outputs to NULL and 0 beforehand, and release what is set afterwards, whatever the result. */
 #ifndef ZORP10_LP_H
 #define ZORP10_LP_H
 
@@ -9,7 +16,7 @@ ZORP_BEGIN
 
 typedef struct TessaryLpEvent TessaryLpEvent;
 
-/* What happens first to a job that arrives. */
+/* What happens first to a job that arrives. A logical printer can take the first five. */
 typedef enum TessaryInitialAction ZORP_INT32_ENUM {
     TESSARY_INITIAL_ACTION_HOLD = 0,
     TESSARY_INITIAL_ACTION_RIP_HOLD = 1,
@@ -33,12 +40,12 @@ ZORP_LOOKUPS(TessaryLpEventType);
 /* A logical printer has changed. The record is only lent to the callback. */
 struct TessaryLpEvent {
     TessaryLpEventType event_type;
-    TessaryAttributes *new_record; /* its settings; NULL after a deletion */
-    char *name;
+    TessaryAttributes *new_record; /* its settings; NULL after a deletion, or when the server sent none */
+    char *name;                    /* never NULL */
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* Sessions. */
+/* Logs in with the user name and password of the connection. */
 ZORP_CLIENT TessaryResult LP_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -46,7 +53,7 @@ ZORP_CLIENT TessaryResult LP_openSession(
 
 ZORP_REMOTE TessaryResult LP_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Which there are. */
+/* Which there are, in the server's order and without the hidden ones. */
 ZORP_REMOTE TessaryResult LP_getNumLogicalPrinters(
     TessarySessionHandle *handle,
     ZORP_OUT int32 *numLogicalPrinters,
@@ -58,6 +65,8 @@ ZORP_REMOTE TessaryResult LP_getLogicalPrinterNameList(
     ZORP_OUT int32 *num_names,
     ZORP_TICKET);
 
+/* Element i of both arrays belongs to one logical printer. Release the names with freeStringList, each record with
+ * freeTessaryAttributes and their array with tessary_free. */
 ZORP_REMOTE TessaryResult LP_getLogicalPrinterAttributesList(
     TessarySessionHandle *handle,
     ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_lps),
@@ -65,7 +74,15 @@ ZORP_REMOTE TessaryResult LP_getLogicalPrinterAttributesList(
     ZORP_OUT int32 *num_lps,
     ZORP_TICKET);
 
-/* Only those that have the selected values, with their values of the selected keys. */
+/* The same for those, hidden ones too, that have given values. Each entry of selected_attributes names a top-level key;
+ * one with a value also demands exactly that value of the first entry with the key. NULL selects nothing and keeps all.
+ *
+ * Each list that comes back holds the selected keys that the record has, in the order of the selection, and may be
+ * empty. Of a key that the record has twice it holds the last value. A selected key is no path: "a/b" finds only a
+ * top-level key of that spelling, though that one comes back as "b" inside "a".
+ *
+ * TESSARY_RESULT_ITEM_NOT_FOUND: none matches. All three outputs are required, and a failure leaves them alone. The
+ * operation opens a session of its own, and uses only the connection of the given one. */
 ZORP_CLIENT TessaryResult LP_getLogicalPrinterListWithSelectedAttributes(
     TessarySessionHandle *handle,
     TessaryAttributes *selected_attributes,
@@ -74,15 +91,18 @@ ZORP_CLIENT TessaryResult LP_getLogicalPrinterListWithSelectedAttributes(
     ZORP_OUT int32 *num_lps,
     ZORP_TICKET);
 
+/* From now on this session's lists include the hidden ones. There is no way back. */
 ZORP_REMOTE TessaryResult LP_enableHiddenLogicalPrinters(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Create, change and delete one. */
+/* Creates one with the record LP, which stays the caller's. A creation or deletion that is repeated after a lost
+ * connection may find its own work done, and answer that the name is taken or unknown. */
 ZORP_REMOTE TessaryResult LP_create(
     TessarySessionHandle *handle,
     const char *name,
     TessaryAttributes *LP,
     ZORP_TICKET);
 
+/* The same on a print device and for a queue, both of which only the server checks. */
 ZORP_REMOTE TessaryResult LP_createLogicalPrinter(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -93,6 +113,7 @@ ZORP_REMOTE TessaryResult LP_createLogicalPrinter(
 
 ZORP_REMOTE TessaryResult LP_delete(TessarySessionHandle *handle, const char *lpName, ZORP_TICKET);
 
+/* The whole record. It may be NULL also after result 0. */
 ZORP_REMOTE TessaryResult LP_getAttributes(
     TessarySessionHandle *handle,
     const char *lpName,
@@ -105,7 +126,12 @@ ZORP_REMOTE TessaryResult LP_setAttributes(
     TessaryAttributes *attributes,
     ZORP_TICKET);
 
-/* A key with '/' in it leads into nested lists: "setting_preset/is_active". */
+/* One value of the record. The key is a path whose '/' lead into nested lists: "setting_preset/is_active". An empty
+ * component is a key like any other, and of equal keys in a list the first is meant.
+ *
+ * An entry without a value gives 0 and NULL. A path that isn't there gives TESSARY_RESULT_ITEM_NOT_FOUND, and like every
+ * failure leaves *value alone. key and value are required. A server that answers 0 and sends no record gives -10, here
+ * and in LP_setAttribute and LP_retrieveLogicalPrinter. */
 ZORP_CLIENT TessaryResult LP_getAttribute(
     TessarySessionHandle *handle,
     const char *lpName,
@@ -113,6 +139,10 @@ ZORP_CLIENT TessaryResult LP_getAttribute(
     ZORP_NEW char **value,
     ZORP_TICKET);
 
+/* Sets one value, and creates what is missing of its path; the entry keeps its lock and its nested list. A NULL value
+ * clears the value, and neither removes nor creates an entry. A path of more than 64 levels gives -11.
+ *
+ * The record is read and written back whole, without a lock: what someone else changes in between is lost. */
 ZORP_CLIENT TessaryResult LP_setAttribute(
     TessarySessionHandle *handle,
     const char *lpName,
@@ -120,7 +150,18 @@ ZORP_CLIENT TessaryResult LP_setAttribute(
     const char *value,
     ZORP_TICKET);
 
-/* All settings of a logical printer in one call. */
+/* Creates a logical printer for the queue "print" with all its settings. Each _type says whether it serves in that
+ * role, each _active whether the role is switched on. The record has these paths, with "yes" or "no" for a boolean:
+ *
+ *   setting_hotfolder/        is_type, is_active, initial_action
+ *   setting_virtualPrinter/   is_type, is_active, initial_action
+ *   setting_preset/           is_type, is_active
+ *   description               unless it is NULL
+ *   processing instructions   unless they are NULL: no value, and a copy of them as its nested list
+ *
+ * An initial_action holds the action's number, and nested in it the list of LP_getActionAttributes. An action that a
+ * logical printer can't take is left out, which is no error. TESSARY_RESULT_BAD_DEVICE_INDEX: the server has no such
+ * device, or refuses to count them. */
 ZORP_CLIENT TessaryResult LP_initializeLogicalPrinter(
     TessarySessionHandle *handle,
     const char *lpname,
@@ -137,6 +178,9 @@ ZORP_CLIENT TessaryResult LP_initializeLogicalPrinter(
     TessaryAttributes *processing_instructions,
     ZORP_TICKET);
 
+/* Reads those settings back, and the "device index" that the server has added. Any output may be NULL, and a failure
+ * writes none. What the record lacks is 0 or NULL; so are empty processing instructions. An action is read from its
+ * nested list, never from its number, and is -1 where that list is missing or stands for none. */
 ZORP_CLIENT TessaryResult LP_retrieveLogicalPrinter(
     TessarySessionHandle *handle,
     const char *lpname,
@@ -153,19 +197,32 @@ ZORP_CLIENT TessaryResult LP_retrieveLogicalPrinter(
     ZORP_NEW TessaryAttributes **processing_instructions,
     ZORP_TICKET);
 
-/* Initial actions, without a server. */
+/* How a record spells an action: "rip", "print", "hold raster", "may swap", "hold pdl" and "delete when done printing",
+ * each "yes" or "no". Needs no server. An action that a logical printer can't take gives TESSARY_RESULT_KEY_NOT_FOUND,
+ * and leaves the output alone, which is required. */
 ZORP_LOCAL TessaryResult LP_getActionAttributes(
     TessaryInitialAction action,
     ZORP_NEW TessaryAttributes **action_attrs);
 
+/* Likewise its name for people, such as "Print And Hold". */
 ZORP_LOCAL TessaryResult LP_getActionName(TessaryInitialAction action, ZORP_NEW char **action_name);
 
-/* Events, until the ticket is cancelled. */
+/* For debugging: a line for each entry on standard output, nested ones below theirs and further in. Begin with depth 0. */
+ZORP_PLAIN void printAttributes(const TessaryAttributes *attributes, int32 depth);
+
+/* Every creation, change and deletion, until the ticket is cancelled; its result is -103 then. Keep the session open, and
+ * its record in place, until the ticket has ended.
+ *
+ * The callback runs on the connection's event thread, and may be NULL. Before it runs, the record of a new or changed
+ * logical printer is read in the session, so it may show later changes too; when that fails, the event is dropped. Each
+ * other event adds 1 to the ticket's count. Nothing tells when the subscription stands, and one that the server has
+ * refused only shows in that no events come. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult LP_getEvents(
     TessarySessionHandle *handle,
     void (*callback)(TessaryLpEvent *),
     ZORP_REQUIRED ZORP_TICKET);
 
+/* The same with a state of the application's for the callback. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult LP_getEventsEx(
     TessarySessionHandle *handle,
     void (*callback)(TessaryLpEvent *, void *),
@@ -173,7 +230,8 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult LP_getEventsEx(
     ZORP_REQUIRED ZORP_TICKET);
 
 /* Releases a copy that the application has made on the library heap, with its name and list but not its server
- * handle. After a disconnect, pass a NULL server handle. */
+ * handle; never the record that a callback is lent. Given a handle whose connection is down it answers -9 and releases
+ * nothing: pass NULL then. */
 ZORP_RELEASE TessaryResult LP_freeTessaryLpEvent(ZORP_INOUT TessaryServerHandle *server_handle, TessaryLpEvent *ev);
 
 /* The interface's version, the library's and the server's. */

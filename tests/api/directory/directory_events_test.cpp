@@ -1,4 +1,5 @@
 // Changes of the directory, on their way to a subscriber.
+#include "failing_allocation.h"
 #include "server_test.h"
 
 #include <dlfcn.h>
@@ -7,15 +8,6 @@
 
 using namespace printserver;
 using namespace std::literals;
-
-// Counts down to the one allocation of this thread that fails. Unlike a limit on the whole heap, it leaves the connection alone.
-static thread_local int failing_allocation = 0;
-
-void *tessary_core_calloc(int32 count, int32 size)
-{
-    static auto *const allocate = reinterpret_cast<void *(*)(int32, int32)>(dlsym(RTLD_NEXT, "tessary_core_calloc"));
-    return failing_allocation > 0 && --failing_allocation == 0 ? nullptr : allocate(count, size);
-}
 
 static std::atomic<bool> no_room_for_next_interest = false;
 
