@@ -65,6 +65,13 @@ Value record(Fields &&...fields)
     return Value::record(std::move(values));
 }
 
+// A linked list of any length. Show makes a record of each element, without the link that is its last field.
+template <class Range, class Show>
+Value linked_list(const Range &range, Show show)
+{
+    return Value::list(column(range, show).items);
+}
+
 inline const Value &field(const Value &record, std::size_t index) { return record.items.at(record.items.size() - 1 - index); }
 
 inline std::optional<std::string> text_of(const Value &text)

@@ -67,7 +67,7 @@ public:
         switch (kind) {
         case Kind::text: put(place, text(from_.c_text())); break;
         case Kind::credential: put(place, cipher_ ? open(from_.block()) : text(from_.c_text())); break;
-        case Kind::record: fields(record, place, depth + 1); break;
+        case Kind::record: whole_record(record, place, depth + 1); break;
         case Kind::out: break;
         case Kind::opaque:
             if (cipher_) from_.fail(); // a pointer from outside
@@ -152,13 +152,44 @@ private:
         return block;
     }
 
-    void fields(const Descriptor &record, char *place, int depth)
+    void whole_record(const Descriptor &record, char *place, int depth)
     {
         if (depth > max_depth) from_.fail();
+        Fields behind_first(record);
+        if (Field first; behind_first.next(first) && is_link(first, record))
+            list(record, first.offset, behind_first, place, depth);
+        else
+            fill(record, Fields(record), place, depth);
+    }
+
+    static bool is_link(const Field &field, const Descriptor &record)
+    {
+        const Token &token = field.token;
+        return token.kind == Kind::record && token.optional && token.stars == 1 && !token.counted &&
+               field.record.table == record.table;
+    }
+
+    // A list travels node within node, each link ahead of the other fields. So all its nodes begin at once, and then end from
+    // the last to the first. However long it is, it is one level of nesting, and a node gets memory only when its fields are due.
+    void list(const Descriptor &record, int64 link, const Fields &others, char *head, int depth)
+    {
+        std::size_t nodes = 1;
+        Kind kind;
+        while ((kind = from_.kind()) == Kind::record) ++nodes;
+        if (kind != Kind::absent) from_.fail();
+        for (char *next = nullptr; from_.ok() && nodes > 0; --nodes) {
+            char *const node = nodes > 1 ? blocks_.take(record.size()) : head;
+            fill(record, others, node, depth);
+            put(node + link, std::exchange(next, node));
+        }
+    }
+
+    // Reads these fields and the record's end.
+    void fill(const Descriptor &record, Fields fields, char *place, int depth)
+    {
         if (!from_.ok()) return;
         std::memset(place, 0, record.size());
         const std::size_t first = lengths_.size();
-        Fields fields(record);
         Field field;
         while (from_.ok() && fields.next(field)) {
             if (!field.token.counted)

@@ -14,11 +14,13 @@
 //   [  array              uint32 count, one byte: n, l, b, f or v, and the elements follow packed, without their kinds;
 //                         or -, and each element is a value of its own
 //   {  record             the fields, each a value of its own, and a }
+// A list is a record whose first field is the next record, or absent at its end.
 // Numbers are little-endian. An array's element is never an array. Every token of a call format has its value, so a reply
 // that has nothing to deliver carries absent ones.
 #include "value_bytes.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace zorpcore {
 
@@ -61,22 +63,35 @@ void write_packed(const Value &value, BodyWriter &to)
     to.raw({bytes, packed_size(value.kind)});
 }
 
+bool write(const Value &value, BodyWriter &to);
+
+bool write_items(const Value &value, BodyWriter &to)
+{
+    return std::ranges::all_of(value.items, [&](const Value &item) { return write(item, to); });
+}
+
+bool finish_record(const Value &record, BodyWriter &to)
+{
+    if (!write_items(record, to)) return false;
+    to.kind(record_end);
+    return true;
+}
+
 bool write(const Value &value, BodyWriter &to)
 {
-    const auto write_all = [&] { return std::ranges::all_of(value.items, [&](const Value &item) { return write(item, to); }); };
     switch (value.kind) {
     case Value::Kind::text:
     case Value::Kind::bytes: to.block(value.kind, value.text); return true;
     case Value::Kind::credential: return to.credential(value.text);
-    case Value::Kind::record:
-        to.kind(value.kind);
-        if (!write_all()) return false;
-        to.kind(record_end);
-        return true;
+    case Value::Kind::record: to.kind(value.kind); return finish_record(value, to);
+    case Value::Kind::list:
+        for (std::size_t i = 0; i < value.items.size(); ++i) to.kind(Value::Kind::record);
+        to.kind(Value::Kind::absent);
+        return std::ranges::all_of(value.items | std::views::reverse, [&](const Value &node) { return finish_record(node, to); });
     case Value::Kind::array: {
         const Value::Kind common = common_kind(value.items);
         to.array(value.items.size(), common);
-        if (common == Value::Kind::absent) return write_all();
+        if (common == Value::Kind::absent) return write_items(value, to);
         for (const Value &item : value.items) write_packed(item, to);
         return true;
     }

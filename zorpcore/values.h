@@ -8,7 +8,7 @@
 
 namespace zorpcore {
 
-inline constexpr int max_depth = 64; // deeper nesting is refused
+inline constexpr int max_depth = 64; // deeper nesting is refused; to the decoder of formats a list is one level
 
 struct Value {
     enum class Kind : char {
@@ -23,14 +23,15 @@ struct Value {
         out = 'O',    // the slot of an output
         opaque = 'v', // a pointer; only in private copies, which never leave the process
         array = '[',
-        record = '{'
+        record = '{',
+        list = '>' // only for writing: records without their link, which travel one within the other
     };
 
     Kind kind = Kind::absent;
     std::int64_t number = 0;  // int32, int64, boolean, opaque
     float real = 0;           // float32
     std::string text{};       // text, credential, bytes
-    std::vector<Value> items{}; // array, record
+    std::vector<Value> items{}; // array, record, list
 
     static Value none() { return {}; }
     static Value of(std::int32_t value) { return {.kind = Kind::int32, .number = value}; }
@@ -43,6 +44,7 @@ struct Value {
     static Value bytes(View value) { return {.kind = Kind::bytes, .text = {value.begin(), value.end()}}; }
     static Value array(std::vector<Value> items) { return {.kind = Kind::array, .items = std::move(items)}; }
     static Value record(std::vector<Value> items) { return {.kind = Kind::record, .items = std::move(items)}; }
+    static Value list(std::vector<Value> nodes) { return {.kind = Kind::list, .items = std::move(nodes)}; }
 };
 
 // A whole body. Without a cipher credentials stand as plain texts, as in a private copy. Empty on failure.

@@ -314,6 +314,42 @@ TEST_F(Formats, NestedRecordsAreBoundedInDepthAndMemory)
     EXPECT_LT(heap_watch::bytes, 10 * greedy.size());
 }
 
+TEST_F(Formats, AListIsAsLongAsItsReplyReaches)
+{
+    struct Node {
+        int32 number;
+        Node *next;
+    };
+    const char format[] = "%0*{%n";
+    const int64 table[] = {sizeof(Node), offsetof(Node, next), reinterpret_cast<int64>(format), reinterpret_cast<int64>(table),
+                           offsetof(Node, number)};
+    int32 result = 0;
+    Node *head = nullptr;
+    const auto read = [&](const Bytes &reply) { return receive(reply, "%n%08*{", &result, &head, format, table); };
+
+    std::vector<Value> nodes;
+    for (int32 i = 0; i < 10'000; ++i) nodes.push_back(Value::record({Value::of(i)}));
+    const Value nested = Value::record({Value::record({Value::none(), Value::of(1)}), Value::of(0)});
+    EXPECT_EQ(plain({Value::list({nodes[0], nodes[1]})}), plain({nested}));
+    ASSERT_EQ(read(plain({Value::of(0), Value::list(nodes)})), 0);
+    int32 in_order = 0;
+    for (const Node *node = head; node && node->number == in_order; node = node->next) ++in_order;
+    EXPECT_EQ(in_order, 10'000);
+    heap_watch::release_all();
+
+    nodes[5000] = Value::record({Value::of("no number")});
+    EXPECT_LT(read(plain({Value::of(0), Value::list(nodes)})), 0);
+    EXPECT_TRUE(heap_watch::blocks().empty());
+
+    // Nodes that only begin get no memory.
+    Bytes begun = plain({Value::of(0)});
+    Writer(begun).raw(std::string(100'000, '{') + "-");
+    store(begun.data(), static_cast<std::uint32_t>(begun.size() - 4));
+    heap_watch::bytes = 0;
+    EXPECT_LT(read(begun), 0);
+    EXPECT_LE(heap_watch::bytes, 2 * sizeof(Node));
+}
+
 TEST_F(Formats, WhenMemoryRunsOutNothingIsHalfDelivered)
 {
     const Value entry = Value::record({Value::of(true), Value::of(0.5F), Value::of(int64{9}), Value::none(), Value::of("title"),
