@@ -83,6 +83,11 @@ public:
     {
         if (ticket_.report(1, 0)) deliver(event);
     }
+    // The same, but a callback with a state also gets what comes between the cancel and the end.
+    void count_and_deliver_even_late(Event &event) const
+    {
+        if (ticket_.report(1, 0) || with_state_) deliver(event);
+    }
 
 private:
     void (*plain_)(Event *) = nullptr;
