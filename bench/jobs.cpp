@@ -1,8 +1,6 @@
 // Whether long job lists and many events cost in proportion. What kept events cost is in copies.cpp.
 #include <atomic>
 
-#include <malloc.h>
-
 #include <zorp10/jobm.h>
 #include <zorp10/misc.h>
 
@@ -17,12 +15,6 @@ using printserver::Attributes;
 namespace {
 
 const Attributes a_job{{"title", "Spring catalogue"}, {"status", "done spooling"}, {"size", "18350080"}};
-
-double heap_kib()
-{
-    const auto heap = mallinfo2();
-    return static_cast<double>(heap.uordblks + heap.hblkhd) / 1024;
-}
 
 void report_each(const std::string &what, int count, double all_seconds)
 {

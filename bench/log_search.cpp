@@ -1,6 +1,4 @@
 // What a search through a long job log costs, when no entry matches and when all do.
-#include <malloc.h>
-
 #include <zorp10/acct.h>
 #include <zorp10/misc.h>
 
@@ -11,12 +9,6 @@
 using namespace bench;
 
 namespace {
-
-double heap_kib()
-{
-    const auto heap = mallinfo2();
-    return static_cast<double>(heap.uordblks + heap.hblkhd) / 1024;
-}
 
 void release(TessaryAttributes **entries, int32 count)
 {

@@ -9,6 +9,8 @@
 #include <functional>
 #include <string>
 
+#include <malloc.h>
+
 namespace bench {
 
 using Clock = std::chrono::steady_clock;
@@ -43,6 +45,12 @@ inline long resident_kib()
     for (std::string line; std::getline(status, line);)
         if (line.starts_with("VmRSS:")) return std::strtol(line.c_str() + 6, nullptr, 10);
     return 0;
+}
+
+inline double heap_kib()
+{
+    const auto heap = mallinfo2();
+    return static_cast<double>(heap.uordblks + heap.hblkhd) / 1024;
 }
 
 inline void report(const char *what, double value, const char *goal) { std::printf("%-58s %8.2f   (%s)\n", what, value, goal); }
