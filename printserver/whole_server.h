@@ -1,6 +1,7 @@
 // A print server with all its services: what the program runs, and what most tests talk to.
 #pragma once
 
+#include "clock.h"
 #include "configuration.h"
 #include "devices.h"
 #include "directory.h"
@@ -12,6 +13,7 @@
 #include "server_control.h"
 #include "printing.h"
 #include "logical_printers.h"
+#include "server_status.h"
 #include "sessions.h"
 #include "settings.h"
 
@@ -34,6 +36,8 @@ public:
     Jobs jobs{*this};
     ServerControl control{*this, settings, configuration};
     Printing printing{*this, jobs, files};
+    Clock clock{*this, control};
+    ServerStatus status{*this, control};
 };
 
 } // namespace printserver
