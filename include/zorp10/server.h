@@ -441,9 +441,10 @@ ZORP_COPY TessaryResult SERVER_duplicateTessaryStorageInfoEvent(
 /* Releases a copy with its list. */
 ZORP_RELEASE TessaryResult SERVER_freeTessaryStorageInfoEvent(TessaryStorageInfoEvent *evt);
 
-/* Date and time, as the server's clock shows them. */
+/* Date and time, as the server's clock shows them. What is valid is the server's matter: the numbers pass unchecked. An
+ * output may be NULL, and stays as it is if the server leaves it out. */
 
-/* The year has two digits in these two, four in the next. */
+/* The year has two digits in these two. */
 ZORP_REMOTE TessaryResult SERVER_getSystemDate(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *month,
@@ -458,6 +459,8 @@ ZORP_REMOTE TessaryResult SERVER_setSystemDate(
     int32 year,
     ZORP_TICKET);
 
+/* With four digits: 2000 is added to a server's year below 70, and 1900 to any other. A reply without a usable year is
+ * TESSARY_RESULT_PROTOCOL_ERROR. */
 ZORP_CLIENT TessaryResult SERVER_getSystemDate_4DY(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *month,
@@ -465,6 +468,7 @@ ZORP_CLIENT TessaryResult SERVER_getSystemDate_4DY(
     ZORP_OUT int32 *year,
     ZORP_TICKET);
 
+/* TESSARY_RESULT_BAD_PARAM for a year outside 1970 to 2069. */
 ZORP_CLIENT TessaryResult SERVER_setSystemDate_4DY(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 month,
@@ -491,13 +495,17 @@ ZORP_REMOTE TessaryResult SERVER_setSystemTime(
     int32 minute,
     ZORP_TICKET);
 
+/* Since 1970. A server that lacks this call is asked for its information instead: then the seconds are the low 32 bits of
+ * its epoch_time, and the microseconds 0. A cancel doesn't cut either call short. */
 ZORP_CLIENT TessaryResult SERVER_getTimeOfDay(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT uint32 *tv_sec,
     ZORP_OUT uint32 *tv_usec,
     ZORP_TICKET);
 
-/* Locale: the print server's own and its operating system's. */
+/* Locale: the print server's own, from variant 2 on also its operating system's, and in variant 4 the regional formats.
+ * Texts and values pass unchecked, and a text may be NULL either way. No variant falls back to an older one. Set the outputs
+ * to NULL first, and release each text with tessary_free. */
 ZORP_REMOTE TessaryResult SERVER_getSystemLocale(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **server_locale,
@@ -520,7 +528,9 @@ ZORP_REMOTE TessaryResult SERVER_setSystemLocale2(
     const char *os_locale,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult SERVER_setSystemLocale3(
+/* The server may restart over this. So it is never sent twice, whatever restart says: after
+ * TESSARY_RESULT_CONNECTION_FAILED the locales may have been set or not. */
+ZORP_REMOTE ZORP_ONCE TessaryResult SERVER_setSystemLocale3(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *quarn_locale,
     const char *os_locale,
@@ -537,7 +547,8 @@ ZORP_REMOTE TessaryResult SERVER_getSystemLocale4(
     ZORP_OUT TessaryMeasurementUnit *default_paper_size,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult SERVER_setSystemLocale4(
+/* Never sent twice, like SERVER_setSystemLocale3. */
+ZORP_REMOTE ZORP_ONCE TessaryResult SERVER_setSystemLocale4(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *quarn_locale,
     const char *os_locale,
@@ -548,25 +559,38 @@ ZORP_REMOTE TessaryResult SERVER_setSystemLocale4(
     int32 restart,
     ZORP_TICKET);
 
+/* The choices for os_locale. An entry may be NULL. Release the list with freeStringList. */
 ZORP_REMOTE TessaryResult SERVER_getOSLocales(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, os_locales, num_locales),
     ZORP_OUT int32 *num_locales,
     ZORP_TICKET);
 
-/* Time zones, by the server's names or by those of Java. Offsets count minutes west of UTC. */
+/* Time zones, by the server's names or by those of Java. Names are compared exactly, and those that you get are released
+ * with tessary_free. Offsets count minutes west of UTC: 300 is UTC-05:00.
+ *
+ * The operations marked ZORP_CLIENT read the server's list of zones each time, and write their outputs only on success. Their
+ * outputs for numbers and flags may be NULL. They answer
+ *   TESSARY_RESULT_BAD_PARAM       a name, or the place for one, is NULL
+ *   TESSARY_RESULT_ITEM_NOT_FOUND  the server's list is empty
+ *   TESSARY_RESULT_KEY_NOT_FOUND   the name isn't in that list, or is no Java id that the library knows */
+
+/* The current zone and its daylight-saving setting. */
 ZORP_REMOTE TessaryResult SERVER_getSystemTimezone(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **tag,
     ZORP_OUT int32 *dst,
     ZORP_TICKET);
 
+/* The current zone, if it is listed. uses_dst is the list's option for it, not the server's setting. */
 ZORP_CLIENT TessaryResult SERVER_getSystemTimezoneEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **zone_name,
     ZORP_OUT int32 *uses_dst,
     ZORP_TICKET);
 
+/* dst_option is 1 for a zone that has daylight-saving time. A name may be NULL. Release the names with freeStringList, the
+ * other two arrays with tessary_free. */
 ZORP_REMOTE TessaryResult SERVER_getSystemTimezoneList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, tags, num_zones),
@@ -581,18 +605,27 @@ ZORP_REMOTE TessaryResult SERVER_setSystemTimezone(
     int32 dst,
     ZORP_TICKET);
 
+/* Sets a listed zone with the daylight-saving setting 0, even one that has daylight-saving time, and with 1 only if that
+ * fails. uses_dst is the list's option, whichever was accepted. To choose the setting, use SERVER_setSystemTimezone. */
 ZORP_CLIENT TessaryResult SERVER_setTimezoneBySystemName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *system_name,
     ZORP_OUT boolean *uses_dst,
     ZORP_TICKET);
 
+/* The same for the zone that the operation below finds without exact_match. */
 ZORP_CLIENT TessaryResult SERVER_setTimezoneByJavaName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *java_name,
     ZORP_OUT boolean *uses_dst,
     ZORP_TICKET);
 
+/* Of the zones with the same offset and daylight-saving flag, these two give the one whose name is most like from_zone, and
+ * the offsets and flags of both. Without exact_match the other flag will do next, and then the offset's whole hour and the
+ * hours beside that. In any case UTC-12:00 and UTC+12:00 stand in for each other at last. TESSARY_RESULT_VALUE_NOT_FOUND:
+ * no zone fits.
+ *
+ * The Java ids are a fixed table of 322, with the offsets of their time. The system's zone data play no part. */
 ZORP_CLIENT TessaryResult SERVER_translateJavaToSystemTimezone(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *from_zone,
