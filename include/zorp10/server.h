@@ -20,6 +20,8 @@ typedef struct TessaryServerEvent TessaryServerEvent;
 typedef struct TessaryServerStatusInfoEvent TessaryServerStatusInfoEvent;
 typedef struct TessaryStorageInfoEvent TessaryStorageInfoEvent;
 
+/* The library never gives RIP_OFFLINE, NO_ACTIVITY, UNKNOWN_EVENT or the last three. STATUS_EVENT marks status messages.
+ * NEED_RESYNC says that events were lost: read anew whatever you keep up to date by them. */
 typedef enum TessaryServerEventID ZORP_INT32_ENUM {
     TESSARY_EVENT_SERVER_INFO_CHANGE = 0,
     TESSARY_EVENT_RIP_DISCONNECTED = 1,
@@ -125,12 +127,13 @@ struct TessaryServerInfo64 {
 struct TessaryRipInfo {
     int32 rip_index;
     TessaryRipState state;
-    char *rip_name;
-    int32 device_index;
+    char *rip_name;     /* either text may be NULL */
+    int32 device_index; /* of the device that it serves */
     char *device_pretty_name;
 };
 
-/* A chain of status messages. The first one owns those behind it. */
+/* A chain of status messages, of any length. The first one owns those behind it. The time stamp and the status mean what
+ * the server means by them; the text may be NULL. */
 struct TessaryServerStatusInfo {
     uint64 timestamp;
     TessaryServerEventPriority priority;
@@ -144,27 +147,27 @@ struct TessaryServerStatusEvent {
     TessaryServerEventID highest_priority_event;
     TessaryServerEventID most_recent_event;
     TessaryServerEventDisplayType d; /* which of the two to show */
-    TessaryServerStatusInfo *info;
+    TessaryServerStatusInfo *info;   /* NULL: there are no messages */
 };
 
 /* Events, for as long as the callback runs. What doesn't apply is NULL. */
 struct TessaryServerEvent {
-    TessaryServerEventID ID;
-    TessaryServerInfo *server_info;
-    TessaryRipInfo *rip_info;
+    TessaryServerEventID ID;        /* -1: a phase of sleep or of a safe erase that the library doesn't know */
+    TessaryServerInfo *server_info; /* with INFO_CHANGE */
+    TessaryRipInfo *rip_info;       /* with RIP_ONLINE; with RIP_DISCONNECTED it has no device, and -1 for its index */
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 struct TessaryServerStatusInfoEvent {
     TessaryServerEventPriority priority;
-    TessaryServerEventID event_id;
-    TessaryServerEventID status_event_id;
+    TessaryServerEventID event_id;        /* always TESSARY_EVENT_SERVER_STATUS_EVENT */
+    TessaryServerEventID status_event_id; /* the server's own number for the message */
     char *message;
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
 struct TessaryStorageInfoEvent {
-    TessaryAttributes *storage_info; /* bytes for each kind of use */
+    TessaryAttributes *storage_info; /* six totals as decimal texts, in the unit of the jobs' "size" */
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
@@ -247,7 +250,7 @@ ZORP_CLIENT TessaryResult SERVER_setServerName(
     const char *new_name,
     ZORP_TICKET);
 
-/* RIPs. */
+/* RIPs. Set *info to NULL first: even result 0 may bring no record. */
 ZORP_REMOTE TessaryResult SERVER_getNumRips(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *num_rips,
@@ -354,12 +357,23 @@ ZORP_REMOTE TessaryResult SERVER_getConfigPageFilename(
     ZORP_NEW char **filename,
     ZORP_TICKET);
 
-/* Events, until the ticket is cancelled. A record is only lent to the callback; duplicate it to keep it. */
+/* What happens to the server itself: changed information, RIPs that come and go, safe erase, sleep. Nothing tells of its
+ * state at the start, or that the subscription has begun to listen.
+ *
+ * It runs until its ticket is cancelled, also over a lost connection, and ends with TESSARY_RESULT_CANCELED; without a
+ * ticket it never returns. The callback runs on the connection's event thread and holds up all later events meanwhile. A
+ * record is only lent to it; duplicate it to keep it. Each event adds 1 to the ticket's count, also with a NULL callback.
+ *
+ * The library fetches the information, or the record of a RIP that came online, and drops the event if that fails. It also
+ * drops information that differs from the last one delivered in nothing but epoch_time and uptime. A cancel waits for a
+ * fetch that is under way: at most for the handle's timeout, or 128 seconds if it has none. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerEvent *),
     ZORP_TICKET);
 
+/* The same with a state for the callback. This one may still be called after the cancel: keep the state until the ticket
+ * has ended. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerEvent *, void *),
@@ -378,7 +392,7 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerEvent *ev);
 
-/* Status messages: those that stand now, and new ones until the ticket is cancelled. */
+/* The status messages that stand now, in the server's order. Set *status to NULL first: even result 0 may bring none. */
 ZORP_REMOTE TessaryResult SERVER_getCurrentStatusEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryServerStatusEvent **status,
@@ -402,6 +416,8 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfo *info);
 
+/* New status messages. These two run and end as SERVER_getEvents and SERVER_getEventsEx do, late calls of the second one's
+ * callback included, but fetch nothing. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerStatusInfoEvent *),
@@ -425,7 +441,21 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfoEvent *info);
 
-/* How much of the storage the jobs take, whenever that changes, until the ticket is cancelled. */
+/* How much storage the jobs take. The library adds up their "size" by their "status", under these keys and in this order:
+ *   "completed"  done printing
+ *   "active"     spooling, waiting to rip, ripping, waiting to print, printing
+ *   "held"       done spooling, done ripping, printing suspended, freeform master
+ *   "archived"   archived
+ *   "scanned"    scanning, done scanning
+ *   "unknown"    any other status, or none
+ *
+ * First it lists all jobs: the ticket counts them, and its percentage climbs to 98. At 99 comes the first report, also after
+ * a cancel, and also if the listing broke off. Then one follows whenever a job is deleted or changes its size or its
+ * category, even if the totals stay the same. What changes while the connection is lost is missed; subscribe anew then.
+ *
+ * It runs until its ticket is cancelled; without one it never returns. It ends earlier, with the reason, only when it can't
+ * follow the jobs. The callback may be NULL. It runs on threads of the library, never twice at once, and the record is only
+ * lent to it. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStorageInfoEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryStorageInfoEvent *, void *),
