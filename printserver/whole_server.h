@@ -9,6 +9,7 @@
 #include "files.h"
 #include "localisation.h"
 #include "job_log.h"
+#include "job_resources.h"
 #include "jobs.h"
 #include "server_control.h"
 #include "printing.h"
@@ -34,6 +35,7 @@ public:
     Devices devices{*this};
     LogicalPrinters logical_printers{*this, devices};
     Jobs jobs{*this};
+    JobResources job_resources{*this, jobs, files};
     ServerControl control{*this, settings, configuration};
     Printing printing{*this, jobs, files};
     Clock clock{*this, control};
