@@ -1088,8 +1088,10 @@ ZORP_REMOTE TessaryResult JOBM_insertPageRange(
     int32 entry_page_number,
     ZORP_TICKET);
 
-/* last_pagetag needs 256 bytes. */
-ZORP_REMOTE TessaryResult JOBM_discardPages(
+/* Has the server discard pages; it names no job, and the server decides what the number and the tags mean. last_pagetag needs
+ * 256 bytes, and a longer tag is cut. It is never sent twice, since that would discard more: after
+ * TESSARY_RESULT_CONNECTION_FAILED the server may have done it or not. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_discardPages(
     TessarySessionHandle *session,
     int32 desired_num_pages_remaining,
     ZORP_OUT int32 *last_page,
@@ -1312,7 +1314,18 @@ ZORP_REMOTE TessaryResult JOBM_relocateJobs2(
     int32 dest_port,
     ZORP_TICKET);
 
-/* Files that belong to a job, each with a type and a name. */
+/* Resources: files that belong to a job, each with a type and a name. The server keeps a folder for the job, a folder in that
+ * for each type, and a file in that for each resource. So a type or a name that is empty, "." or "..", or holds a "/", is
+ * TESSARY_RESULT_BAD_PARAM, as is a NULL argument; nothing is sent then, and no output is written.
+ *
+ * Each of the six operations opens a file transfer session of its own with the connection's login, and begins anew after a
+ * reconnection. A server that names no folder for the job gives TESSARY_RESULT_PROTOCOL_ERROR. They report no progress, and a
+ * cancel doesn't stop them: one that ends with TESSARY_RESULT_CANCELED may have done its work, and delivered its list.
+ *
+ * The two lists are in the server's order, with "." and ".." if it lists them. Release them with freeStringList. An empty one
+ * is NULL and 0, and so is that of a folder which the server refuses to list, since that is how it tells of a missing one. A
+ * listing that didn't come through is a failure, also with NULL and 0: a lost connection or session, a timeout, a damaged
+ * reply, a server without the call. */
 ZORP_CLIENT TessaryResult JOBM_listJobResourceTypes(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1328,6 +1341,7 @@ ZORP_CLIENT TessaryResult JOBM_listJobResourceNames(
     ZORP_OUT int32 *n_names,
     ZORP_TICKET);
 
+/* As FT_getFile: for a resource that isn't there, the local file stays untouched. */
 ZORP_CLIENT TessaryResult JOBM_getJobResourceFile(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1336,6 +1350,9 @@ ZORP_CLIENT TessaryResult JOBM_getJobResourceFile(
     const char *local_path,
     ZORP_TICKET);
 
+/* Makes the folders that are missing, and goes on as FT_putFile. A resource of the same type and name is deleted before the new
+ * one is sent, so a failure on the way loses it. A local file that can't be opened is TESSARY_RESULT_FILE_NOT_FOUND and leaves
+ * it alone. After any failure the folders stay, so the type is listed. */
 ZORP_CLIENT TessaryResult JOBM_putJobResourceFile(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1344,6 +1361,12 @@ ZORP_CLIENT TessaryResult JOBM_putJobResourceFile(
     const char *local_path,
     ZORP_TICKET);
 
+/* Deletes the resource called resource_name, or with match_substring all whose names contain it; case counts. This name is only
+ * compared, so it may be any text. NULL or an empty one deletes every resource of the type. The type itself stays, and so do
+ * folders within it. It is no failure when nothing matches, or a file is gone already; the type is listed as described above.
+ * After a deletion that fails the others are still tried, and the first failure is the result. Only
+ * TESSARY_RESULT_CONNECTION_FAILED and TESSARY_RESULT_TIMEOUT end it at once, and are the result then. A listed name that would
+ * lead out of the type's folder isn't deleted, and counts as TESSARY_RESULT_PROTOCOL_ERROR. */
 ZORP_CLIENT TessaryResult JOBM_removeJobResources(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1352,22 +1375,26 @@ ZORP_CLIENT TessaryResult JOBM_removeJobResources(
     boolean match_substring,
     ZORP_TICKET);
 
+/* With everything in its folder. A type that the job doesn't have is no failure. */
 ZORP_CLIENT TessaryResult JOBM_removeJobResourceType(
     TessarySessionHandle *session,
     const char *JobID,
     const char *resource_type,
     ZORP_TICKET);
 
-/* The server's job analysis. */
-ZORP_REMOTE TessaryResult JOBM_startAnalysis(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
+/* The server's job analysis. Job, level and locale are passed on unchecked, and the result is the server's. A start or a revert
+ * is never sent twice: after TESSARY_RESULT_CONNECTION_FAILED the server may have carried it out or not. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_startAnalysis(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
 ZORP_REMOTE TessaryResult JOBM_cancelAnalysis(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_revertAnalysis(
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_revertAnalysis(
     TessarySessionHandle *session,
     const char *JobID,
     int32 level,
     ZORP_TICKET);
 
+/* Release *errorMessage with tessary_free. It may come with a failure too, and stays as it was when no reply comes: set it to
+ * NULL first. */
 ZORP_REMOTE TessaryResult JOBM_getAnalysisError(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1375,8 +1402,9 @@ ZORP_REMOTE TessaryResult JOBM_getAnalysisError(
     ZORP_NEW char **errorMessage,
     ZORP_TICKET);
 
-/* External processing modules of the server. */
-ZORP_REMOTE TessaryResult JOBM_startExternalModules(
+/* External processing modules of the server. Which there are, and what their setup means, is the server's matter. A negative
+ * n_selected or input_size gives -88, and nothing is sent. As with the analysis, a start or a revert is never sent twice. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_startExternalModules(
     TessarySessionHandle *session,
     const char *JobID,
     ZORP_ARRAY(char *, selected_modules, n_selected),
@@ -1385,7 +1413,7 @@ ZORP_REMOTE TessaryResult JOBM_startExternalModules(
 
 ZORP_REMOTE TessaryResult JOBM_cancelExternalModules(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_revertExternalModuleActions(
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_revertExternalModuleActions(
     TessarySessionHandle *session,
     const char *JobID,
     ZORP_ARRAY(char *, selected_modules, n_selected),
@@ -1394,6 +1422,8 @@ ZORP_REMOTE TessaryResult JOBM_revertExternalModuleActions(
 
 ZORP_REMOTE TessaryResult JOBM_externalModuleSetup(TessarySessionHandle *session, const char *setup_data, ZORP_TICKET);
 
+/* Takes bytes in place of a text, and brings the modules' answer. Release *output_data with tessary_free. It may come with a
+ * failure too, and both outputs stay as they were when no reply comes: set them to NULL and 0 first. */
 ZORP_REMOTE TessaryResult JOBM_externalModuleSetup2(
     TessarySessionHandle *session,
     ZORP_ARRAY(const uint8, input_data, input_size),
