@@ -5,8 +5,8 @@
 
 ZORP_BEGIN
 
-/* Answers the number itself, or a result code below 0. */
-ZORP_PHYSICAL int32 trpc_physical_DEV_getNumDevices(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
+/* Answers the number itself, or a result code below 0. No reply is -10, not a server without devices. */
+ZORP_PHYSICAL ZORP_VERDICT int32 trpc_physical_DEV_getNumDevices(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_getCurrentEvents(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index,
                                                                ZORP_NEW_ARRAY(TessaryDeviceEventID, events, num_events),
@@ -17,33 +17,32 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DEV_getMessages(ZORP_INOUT TessaryServ
                                                           ZORP_NEW char **status_message, ZORP_NEW char **error_message,
                                                           ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printPage2(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                         ZORP_CREDENTIAL const char *username,
-                                                         ZORP_MASKED ZORP_CREDENTIAL const char *password, int32 device_index,
-                                                         TessaryPage page, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_DEV_printPage2(ZORP_INOUT TessaryServerHandle *server_handle,
+                                                                   ZORP_CREDENTIAL const char *username,
+                                                                   ZORP_MASKED ZORP_CREDENTIAL const char *password,
+                                                                   int32 device_index, TessaryPage page, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printPage(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index,
-                                                        TessaryPage page, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_DEV_printPage(ZORP_INOUT TessaryServerHandle *server_handle,
+                                                                  int32 device_index, TessaryPage page, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printAlignmentPage2(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                                  ZORP_CREDENTIAL const char *username,
-                                                                  ZORP_MASKED ZORP_CREDENTIAL const char *password,
-                                                                  int32 device_index, const char *tray_name, int32 duplex,
-                                                                  const char *pageSize, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_DEV_printAlignmentPage2(ZORP_INOUT TessaryServerHandle *server_handle,
+                                                                            ZORP_CREDENTIAL const char *username,
+                                                                            ZORP_MASKED ZORP_CREDENTIAL const char *password,
+                                                                            int32 device_index, const char *tray_name,
+                                                                            int32 duplex, const char *pageSize, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printAlignmentPage(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                                 int32 device_index, const char *tray_name, int32 duplex,
-                                                                 const char *pageSize, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_DEV_printAlignmentPage(ZORP_INOUT TessaryServerHandle *server_handle,
+                                                                           int32 device_index, const char *tray_name,
+                                                                           int32 duplex, const char *pageSize, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printAlignmentConfirmationPage2(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                                              ZORP_CREDENTIAL const char *username,
-                                                                              ZORP_MASKED ZORP_CREDENTIAL const char *password,
-                                                                              int32 device_index, const char *tray_name,
-                                                                              int32 duplex, const char *pageSize, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_DEV_printAlignmentConfirmationPage2(
+    ZORP_INOUT TessaryServerHandle *server_handle, ZORP_CREDENTIAL const char *username,
+    ZORP_MASKED ZORP_CREDENTIAL const char *password, int32 device_index, const char *tray_name, int32 duplex,
+    const char *pageSize, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_DEV_printAlignmentConfirmationPage(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                                             int32 device_index, const char *tray_name,
-                                                                             int32 duplex, const char *pageSize, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult
+trpc_physical_DEV_printAlignmentConfirmationPage(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index,
+                                                 const char *tray_name, int32 duplex, const char *pageSize, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_DEV_getPageName(ZORP_INOUT TessaryServerHandle *server_handle, TessaryPage page,
                                                           ZORP_NEW char **page_key, ZORP_TICKET);
@@ -66,9 +65,10 @@ ZORP_PHYSICAL TessaryResult trpc_physical_DEV_setDuplexFineAlignment(ZORP_INOUT 
                                                                      float32 duplex_valB, float32 duplex_valC,
                                                                      const char *pageSize, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_DEV_diagnostic(ZORP_INOUT TessaryServerHandle *server_handle,
-                                                         ZORP_CREDENTIAL const char *username,
-                                                         ZORP_MASKED ZORP_CREDENTIAL const char *password, int32 device_index,
-                                                         TessaryDeviceDiagnostic diagnostic_type, int32 time, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_DEV_diagnostic(ZORP_INOUT TessaryServerHandle *server_handle,
+                                                                   ZORP_CREDENTIAL const char *username,
+                                                                   ZORP_MASKED ZORP_CREDENTIAL const char *password,
+                                                                   int32 device_index, TessaryDeviceDiagnostic diagnostic_type,
+                                                                   int32 time, ZORP_TICKET);
 
 ZORP_END

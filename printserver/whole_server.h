@@ -32,7 +32,7 @@ public:
     Configuration configuration{*this, files};
     JobLog job_log{*this};
     Settings settings{*this};
-    Devices devices{*this};
+    Devices devices{*this, settings};
     LogicalPrinters logical_printers{*this, devices};
     Jobs jobs{*this};
     JobResources job_resources{*this, jobs, files};

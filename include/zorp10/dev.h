@@ -1,4 +1,12 @@
-/* Print devices: the engines behind a server, numbered from 0. */
+/* Print devices: the engines behind a server, numbered from 0. No session is needed.
+ *
+ * Count the devices with DEV_getNumDevices, ask DEV_getInfo or DEV_classifyCurrentEvents what one is doing, and follow its
+ * changes with DEV_getEventsEx. To align a tray, find it with DEV_getFineAlignTrayInfo, print its alignment page, pass what
+ * that page shows to DEV_setFineAlignment, and print the confirmation page.
+ *
+ * Indexes, numbers and names go to the server unchecked. Texts and arrays that you get are released with tessary_free, arrays
+ * of texts with freeStringList. Where an operation has another way for older servers, it takes that only after
+ * TESSARY_RESULT_FUNCTION_NOT_AVAILABLE, and then also when its ticket has been cancelled meanwhile. */
 #ifndef ZORP10_DEV_H
 #define ZORP10_DEV_H
 
@@ -165,6 +173,7 @@ typedef enum TessaryDeviceDiagnostic ZORP_INT32_ENUM {
 } TessaryDeviceDiagnostic;
 ZORP_LOOKUPS(TessaryDeviceDiagnostic);
 
+/* The names and the events may be NULL. The units of calibration_time and load are the server's. */
 struct TessaryDeviceInfo {
     int32 device_index;
     TessaryDeviceState state;
@@ -196,6 +205,7 @@ struct TessaryTrayInfo {
     uint64 duplex_alignment_timestamp;
 };
 
+/* The same, with the alignment in fractions of a step. */
 struct TessaryFineAlignTrayInfo {
     char *tray_name;
     char *tray_alias;
@@ -215,7 +225,9 @@ struct TessaryFineAlignTrayInfo {
     uint64 duplex_alignment_timestamp;
 };
 
-/* Something has happened to a device. The record is only lent to the callback; duplicate it to keep it. */
+/* Something has happened to a device. The record is only lent to the callback; duplicate it to keep it. It doesn't say whether
+ * the event was raised or withdrawn: look for it in device_info, which is read on delivery and is never NULL. The message is
+ * NULL when the event has none. */
 struct TessaryDeviceEvent {
     TessaryDeviceEventID ID;
     char *message;
@@ -223,12 +235,14 @@ struct TessaryDeviceEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* Which devices there are, and what they are doing. */
+/* Check the count as well as the result: a refusal, like TESSARY_RESULT_FUNCTION_NOT_AVAILABLE, comes as a count below 0 with
+ * result 0. When no answer came, both are TESSARY_RESULT_CONNECTION_FAILED, _PROTOCOL_ERROR, _INVALID_HANDLE or _TIMEOUT. */
 ZORP_CLIENT TessaryResult DEV_getNumDevices(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *num_devices,
     ZORP_TICKET);
 
+/* The devices' names, and those for display, in the server's order. An entry may be NULL. */
 ZORP_REMOTE TessaryResult DEV_getDeviceNameList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, names, num_names),
@@ -257,13 +271,16 @@ ZORP_RELEASE TessaryResult DEV_freeInfo(
 ZORP_PLAIN ZORP_COPY TessaryResult DEV_duplicateTessaryDeviceInfo(TessaryDeviceInfo **dest, TessaryDeviceInfo *source);
 ZORP_PLAIN ZORP_RELEASE TessaryResult DEV_freeTessaryDeviceInfo(TessaryDeviceInfo *info);
 
+/* Release the list with freeTessaryAttributes. */
 ZORP_REMOTE TessaryResult DEV_getDeviceAttributes(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     ZORP_NEW TessaryAttributes **attrs,
     ZORP_TICKET);
 
-/* A device's present events and messages. Message i belongs to event i. want_ansi_translation has no effect. */
+/* A device's present events. Message i belongs to event i, and may be NULL. Here and in the next four operations every output is
+ * needed, or the result is TESSARY_RESULT_BAD_PARAM. A failure leaves them as they are, unless the server sends some with it.
+ * Texts come as the server has them: want_ansi_translation has no effect. */
 ZORP_CLIENT TessaryResult DEV_getCurrentEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -281,6 +298,11 @@ ZORP_CLIENT TessaryResult DEV_getCurrentEvents2(
     int32 want_ansi_translation,
     ZORP_TICKET);
 
+/* Sets exactly one output to 1; an error wins over activity.
+ *   active    the events BUSY, PRINTING and SCANNING, or SERVER_isIdle finds a job at work, on whichever device. A failure of
+ *             that check is ignored.
+ *   neither   UNKNOWN_EVENT, OK, ONLINE, IDLE, STATUS_MESSAGE, and also ERROR_MESSAGE
+ *   error     every other event, also STANDBY and WARMUP */
 ZORP_CLIENT TessaryResult DEV_classifyCurrentEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -289,6 +311,7 @@ ZORP_CLIENT TessaryResult DEV_classifyCurrentEvents(
     ZORP_OUT int32 *device_error,
     ZORP_TICKET);
 
+/* Either message may be NULL. */
 ZORP_CLIENT TessaryResult DEV_getMessages(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -304,13 +327,17 @@ ZORP_CLIENT TessaryResult DEV_getMessages2(
     int32 want_ansi_translation,
     ZORP_TICKET);
 
+/* The event's name, like "TESSARY_EVENT_DEVICE_JAM"; NULL and result 0 for an unknown one. Nothing is sent, but the
+ * connection has to be up. */
 ZORP_CLIENT TessaryResult DEV_getDeviceEventDescription(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryDeviceEventID id,
     ZORP_NEW char **description,
     ZORP_TICKET);
 
-/* Events, until the ticket is cancelled. */
+/* The events of all devices, until the ticket is cancelled; it then ends with TESSARY_RESULT_CANCELED. The callback runs on the
+ * connection's event thread, and may be NULL. Each delivered event adds 1 to the ticket's count; nothing shows that the
+ * subscription has begun. Every event costs a DEV_getInfo, and is dropped when that fails. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryDeviceEvent *),
@@ -341,7 +368,9 @@ ZORP_RELEASE TessaryResult DEV_freeTessaryDeviceEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryDeviceEvent *ev);
 
-/* Reports an event to the subscriptions of this connection. */
+/* Reports an event of device 0 to the subscriptions of this connection; the device's current events stay as they are. Any ID
+ * will do, and an empty message arrives as NULL. TESSARY_RESULT_BAD_PARAM: no such operation. TESSARY_RESULT_GENERAL_FAILURE:
+ * the connection has no event channel. A report that may have been lost isn't sent again. */
 ZORP_CLIENT TessaryResult DEV_setEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryDeviceEventID eventID,
@@ -349,7 +378,7 @@ ZORP_CLIENT TessaryResult DEV_setEvent(
     const char *eventMessage,
     ZORP_TICKET);
 
-/* Control. */
+/* Control. What the states, modes, keys and codes mean is up to the server. */
 ZORP_REMOTE TessaryResult DEV_pause(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DEV_resume(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index, ZORP_TICKET);
 
@@ -380,20 +409,25 @@ ZORP_REMOTE TessaryResult DEV_setSamplePrint(
     boolean flag,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult DEV_videoActions(
+/* Both texts pass unchecked. This and the diagnostic are not repeated once they have been sent: after
+ * TESSARY_RESULT_CONNECTION_FAILED the server may have carried them out. */
+ZORP_REMOTE ZORP_ONCE TessaryResult DEV_videoActions(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     const char *jsonInput,
     ZORP_NEW char **jsonOutput,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_diagnostic(
+/* In the name of the connection's user. */
+ZORP_CLIENT ZORP_ONCE TessaryResult DEV_diagnostic(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     TessaryDeviceDiagnostic diagnostic_type,
     int32 time,
     ZORP_TICKET);
 
+/* *table_size is the size asked for, and afterwards the number of bytes that came. For both operations a negative size gives
+ * -88, and nothing is sent. */
 ZORP_REMOTE TessaryResult DEV_readEngineTable(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -410,27 +444,32 @@ ZORP_REMOTE TessaryResult DEV_setEngineTable(
     int32 table_size,
     ZORP_TICKET);
 
-/* Pages. */
+/* The pages that the server can print; the list may be NULL when there are none. For an older server they are taken from its
+ * feature "LCDPages": that needs both outputs, and any failure to read the features is TESSARY_RESULT_SYSTEM_ERROR. */
 ZORP_CLIENT TessaryResult DEV_getAvailablePages(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(TessaryPage, page_list, num_pages),
     ZORP_OUT int32 *num_pages,
     ZORP_TICKET);
 
-/* A short key in capitals, like "CONFIGTITLE". */
+/* A short key in capitals, like "CONFIGTITLE". For an older server the library answers, with TESSARY_RESULT_BAD_PARAM for the
+ * system-specific pages and TESSARY_KESTRO_ERROR_LOG, although the latter may be listed. */
 ZORP_CLIENT TessaryResult DEV_getPageName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryPage page,
     ZORP_NEW char **page_key,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_printPage(
+/* This and the two alignment pages are printed in the name of the connection's user, unless the server is too old for that.
+ * No page is asked for twice: after TESSARY_RESULT_CONNECTION_FAILED it may have been printed or not. */
+ZORP_CLIENT ZORP_ONCE TessaryResult DEV_printPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     TessaryPage page,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult DEV_printOEMPage(
+/* A page that the server knows by name. Value i belongs to key i. */
+ZORP_REMOTE ZORP_ONCE TessaryResult DEV_printOEMPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     const char *pagename,
@@ -439,7 +478,7 @@ ZORP_REMOTE TessaryResult DEV_printOEMPage(
     int32 num_keys,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_printAlignmentPage(
+ZORP_CLIENT ZORP_ONCE TessaryResult DEV_printAlignmentPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     const char *tray_name,
@@ -447,7 +486,7 @@ ZORP_CLIENT TessaryResult DEV_printAlignmentPage(
     const char *pageSize,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult DEV_printAlignmentConfirmationPage(
+ZORP_CLIENT ZORP_ONCE TessaryResult DEV_printAlignmentConfirmationPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     const char *tray_name,
@@ -455,7 +494,7 @@ ZORP_CLIENT TessaryResult DEV_printAlignmentConfirmationPage(
     const char *pageSize,
     ZORP_TICKET);
 
-/* Trays. */
+/* A device's input trays. Any record, text or array in them may be NULL. */
 ZORP_REMOTE TessaryResult DEV_getTrayInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -469,6 +508,7 @@ ZORP_RELEASE TessaryResult DEV_freeTrayInfo(
     ZORP_ORIGINAL TessaryTrayInfo *info,
     ZORP_TICKET);
 
+/* An older server's whole steps are converted, which needs both outputs. */
 ZORP_CLIENT TessaryResult DEV_getFineAlignTrayInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -482,7 +522,11 @@ ZORP_RELEASE TessaryResult DEV_freeFineAlignTrayInfo(
     ZORP_ORIGINAL TessaryFineAlignTrayInfo *info,
     ZORP_TICKET);
 
-/* In points, across the feed (size_xd) and along it (size_fd). */
+/* What each input tray holds, as the device's settings tell it: entry i is tray i + 1. Sizes are in points, across the feed
+ * (size_xd) and along it (size_fd), and 0 when they aren't known; names may be NULL. custom_size is 0 when the device has a
+ * standard page size of the medium's name that differs by less than 2 points, and 1 otherwise. A page size that gives its
+ * longer side first matches no tray.
+ * All outputs are needed. Without trays they are NULL and 0. More than 65535 trays are TESSARY_RESULT_PROTOCOL_ERROR. */
 ZORP_CLIENT TessaryResult DEV_getTrayMediaDimensions(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -494,7 +538,7 @@ ZORP_CLIENT TessaryResult DEV_getTrayMediaDimensions(
     ZORP_OUT int32 *traycount,
     ZORP_TICKET);
 
-/* Alignment, in whole steps or, where the server can, in fractions. */
+/* Alignment in whole steps. tray_num is the tray_number of the tray's record; pageSize may be NULL. */
 ZORP_REMOTE TessaryResult DEV_setAlignmentValues(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -527,6 +571,8 @@ ZORP_REMOTE TessaryResult DEV_setDuplexAlignmentValuesWithPageSize(
     const char *pageSize,
     ZORP_TICKET);
 
+/* In fractions of a step. An older server gets the values without their fractions, -2.75 as -2; there one that is no number or
+ * doesn't fit an int32 gives TESSARY_RESULT_BAD_PARAM, and nothing is set. */
 ZORP_CLIENT TessaryResult DEV_setFineAlignment(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,

@@ -4,13 +4,13 @@
 #include <zorp10/attr.h>
 
 #include "server_test.h"
+#include "taken.h"
 
 using printserver::Answer;
 using printserver::Settings;
 using printserver::Value;
 using testing::ElementsAre;
 using testing::IsEmpty;
-using Texts = std::vector<std::string>;
 
 constexpr int32 current = TESSARY_ATTR_FLAG_CURRENT;
 constexpr int32 factory = TESSARY_ATTR_FLAG_FACTORY;
@@ -35,22 +35,6 @@ protected:
     Settings &settings = server.settings;
     SettingsSession session{handle};
 };
-
-// These two release what they are given.
-inline std::string taken(char *text)
-{
-    const std::string copy = text ? text : "NULL";
-    tessary_free(text);
-    return copy;
-}
-
-inline Texts taken(char **texts, int32 count)
-{
-    Texts copies;
-    for (int32 i = 0; i < count; ++i) copies.push_back(taken(texts[i]));
-    tessary_free(texts);
-    return copies;
-}
 
 // An array of texts as the operations take it.
 class Names {
