@@ -1,5 +1,7 @@
 #include "api/shared/step.h"
 
+#include <cstdio>
+
 #include "api/shared/results.h"
 #include "services/frame.h"
 
@@ -24,8 +26,9 @@ void InnerTicket::relay(char *inner_ticket)
     auto &inner = *reinterpret_cast<InnerTicket *>(inner_ticket);
     float32 percent = 0;
     nb_check_progress(inner, &percent, nullptr, nullptr);
-    const double width = inner.window_.to - inner.window_.from;
-    inner.caller_.report(0, static_cast<float32>(inner.window_.from + percent / 100.0 * width));
+    const Window &window = inner.window_;
+    const bool taken = inner.caller_.report(0, static_cast<float32>(window.from + percent / 100.0 * (window.to - window.from)));
+    if (!taken && window.when_refused) std::fputs(window.when_refused, stderr);
 }
 
 void InnerTicket::cancel() { nb_cancel(&ticket_); }
@@ -48,7 +51,7 @@ TessaryResult run_step(TessaryNBTicket *caller, const Step &step, const std::fun
     if (const TessaryResult started = start(inner); failed(started)) return started;
     if (step.once) forbid_repetition();
     if (step.window) inner.relay_progress(caller, *step.window);
-    return inner.await(heeded);
+    return inner.await(heeded, step.seconds);
 }
 
 } // namespace zorp10

@@ -12,7 +12,8 @@ namespace zorp10 {
 struct Window {
     float32 from;
     float32 to;
-    float32 every = 10; // percent of the step's own progress between two reports
+    float32 every = 10;                 // percent of the step's own progress between two reports
+    const char *when_refused = nullptr; // goes to standard error for each report that the cancelled caller refuses
 };
 
 // A ticket for one call. At its end that call is cancelled, awaited and released, so declare it after all that the call uses.
@@ -45,6 +46,7 @@ struct Step {
     std::optional<Window> window{}; // none: it reports nothing
     bool heeds_cancel = true;       // it doesn't start after the caller's cancel, and gets one that comes later
     bool once = false;              // the body isn't repeated once the step has started
+    int32 seconds = 0;              // above 0: it is cancelled after so long, and gives TESSARY_RESULT_TIMEOUT
 };
 
 // Runs the call that start() starts on the ticket that it is given, and gives its result. The call runs on another thread: its
