@@ -7,6 +7,7 @@
 #include "directory.h"
 #include "feature_list.h"
 #include "files.h"
+#include "fonts.h"
 #include "localisation.h"
 #include "job_log.h"
 #include "job_resources.h"
@@ -30,6 +31,7 @@ public:
     Files files{*this};
     Localisation localisation{*this};
     Configuration configuration{*this, files};
+    Fonts fonts{*this, files};
     JobLog job_log{*this};
     Settings settings{*this};
     Devices devices{*this, settings};
