@@ -1,4 +1,7 @@
-/* The fonts of a server's printer devices. */
+/* The fonts of a server's printer devices.
+ *
+ * Open a session, list, install and delete fonts in it or back them all up, and close it. There are two ways to install and
+ * delete: FONT_download and FONT_delete ask the server, for one device; FONT_downloadEx and FONT_deleteEx send print jobs. */
 #ifndef ZORP10_FONT_H
 #define ZORP10_FONT_H
 
@@ -34,6 +37,7 @@ typedef enum TessaryFontAttrs ZORP_INT32_ENUM {
 } TessaryFontAttrs;
 ZORP_LOOKUPS(TessaryFontAttrs);
 
+/* As the server lists it. Either text may be NULL. */
 struct TessaryFontType {
     char *name;
     TessaryServerPdlType pdl_type;
@@ -44,7 +48,8 @@ struct TessaryFontType {
     char *filename;
 };
 
-/* Sessions. */
+/* Logs in with the connection's user name and password. Only the result tells whether a session is open: a refusal fills the
+ * handle too. */
 ZORP_CLIENT TessaryResult FONT_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -52,7 +57,8 @@ ZORP_CLIENT TessaryResult FONT_openSession(
 
 ZORP_REMOTE TessaryResult FONT_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* List fonts. */
+/* The fonts of one device. Each mask is a sum of its enumeration's values, or 0 for all. Release the list with
+ * FONT_freeFontList, whatever the result: if you set it to NULL and the count to 0 beforehand, that is always right. */
 ZORP_REMOTE TessaryResult FONT_getFontList(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -62,6 +68,7 @@ ZORP_REMOTE TessaryResult FONT_getFontList(
     ZORP_OUT int32 *num_fonts,
     ZORP_TICKET);
 
+/* With a CMAP text for each font, which may be NULL. num_fonts counts both lists. */
 ZORP_REMOTE TessaryResult FONT_getFontListEx(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -73,14 +80,17 @@ ZORP_REMOTE TessaryResult FONT_getFontListEx(
     ZORP_TICKET);
 
 /* Releases the records and the array, the latter whatever the count. A list of CMAPs goes to freeStringList. After a
- * disconnect, pass a NULL server handle. */
+ * disconnect, and while the connection is down, pass a NULL server handle: -9 and -12 release nothing. After -103 the list is
+ * gone all the same. */
 ZORP_RELEASE TessaryResult FONT_freeFontList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_BOUND(num_fonts) ZORP_ORIGINAL TessaryFontType **fontlist,
     int32 num_fonts,
     ZORP_TICKET);
 
-/* Install and delete them. path and filename are local. */
+/* Uploads a local file into a temporary directory, and has the server install it from there. It keeps the name that follows
+ * the last slash or backslash. -5: the file can't be opened. There is no progress, and a cancel stops nothing: the font may be
+ * installed although the result is -103. */
 ZORP_CLIENT TessaryResult FONT_download(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -89,6 +99,7 @@ ZORP_CLIENT TessaryResult FONT_download(
     TessaryServerPdlType pdl,
     ZORP_TICKET);
 
+/* The name goes to the server as it is. */
 ZORP_REMOTE TessaryResult FONT_delete(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -97,16 +108,39 @@ ZORP_REMOTE TessaryResult FONT_delete(
     TessaryServerPdlType pdl,
     ZORP_TICKET);
 
-/* Sends the font to the printer as a job. */
-ZORP_CLIENT TessaryResult FONT_downloadEx(
+/* Stores a local font file on the printer, mostly by a job of the user "font" on the logical printer "direct":
+ *
+ *   TESSARY_FONT_FORMAT_PS
+ *     binary Type 1 (PFB)   a job that writes the font's text form into the printer's file fonts/<name>
+ *     Type 3 text           an upload to /not-scsi0/adobe/fonts/<name>; if that is there already, a job with the file as it is
+ *     any other file, and one in whose first megabyte no name is found: a job with the file as it is
+ *   the three PCL formats   a job with the file as it is
+ *   all other formats       BEWARE: nothing is sent, and the result is 0. Install TrueType fonts with FONT_download.
+ *
+ * -5: the file is missing, or an empty PostScript file. -3: a PFB file can't be read to its end. -1: it is damaged, or the name
+ * in the file is refused as by FONT_deleteEx, where a PFB font's may have 780 bytes and a Type 3 font's 999.
+ *
+ * The handle's timeout bounds each step as a whole, however large the file (-102). After a failure or a cancel the job is
+ * dropped and a partial upload deleted. Once a job or an upload has begun, a reconnection doesn't start the call anew (-9).
+ * Progress runs up to 99 for a PFB file, stops at 2 for other PostScript files, and there is none for PCL. */
+ZORP_CLIENT ZORP_ONCE TessaryResult FONT_downloadEx(
     TessarySessionHandle *handle,
     const char *filename,
     TessaryFontFormatType font_format,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult FONT_deleteEx(TessarySessionHandle *handle, const char *font_name, ZORP_TICKET);
+/* Sends a job that deletes the printer's file fonts/<name>. 0 says that the server took the job, not that there was such a font.
+ * A cancel stops nothing. -1, with nothing sent: the name is NULL, empty, "." or "..", holds a slash, a backslash or a control
+ * character, or is longer than 986 bytes. */
+ZORP_CLIENT ZORP_ONCE TessaryResult FONT_deleteEx(TessarySessionHandle *handle, const char *font_name, ZORP_TICKET);
 
-/* The whole font store in an archive, on the server or in a local directory. */
+/* The whole font store to and from an archive named FONT1.DAT. With the flag set, path is a local directory that exists. With 0
+ * it is put in front of that name on the server as it stands, so end a folder with "/". -1: path is NULL, or an empty local one.
+ *
+ * A local archive passes through a folder on the server that is named for the session, so run one such call at a time in each.
+ * A backup gives -25 if it can't create the local file, and may leave a partial one when it fails; a restore gives -5 without it.
+ * Both report progress. After a cancel no further step begins, but the server may complete one that it has been asked for.
+ * A cancelled step, and every restore, write a line to standard error. */
 ZORP_CLIENT TessaryResult FONT_backup(
     TessarySessionHandle *handle,
     int32 to_client,
@@ -130,6 +164,9 @@ ZORP_REMOTE void FONT_query_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
+
+/* Does nothing. It is there for programs that are linked against it. */
+ZORP_PLAIN void pants_function(void);
 
 ZORP_END
 
