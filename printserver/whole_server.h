@@ -7,6 +7,8 @@
 #include "feature_list.h"
 #include "files.h"
 #include "localisation.h"
+#include "job_actions.h"
+#include "job_locks.h"
 #include "job_log.h"
 #include "jobs.h"
 #include "server_control.h"
@@ -34,6 +36,8 @@ public:
     Jobs jobs{*this};
     ServerControl control{*this, settings, configuration};
     Printing printing{*this, jobs, files};
+    JobLocks job_locks{*this, jobs};
+    JobActions job_actions{*this, jobs, files, printing, job_locks};
 };
 
 } // namespace printserver
