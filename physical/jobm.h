@@ -15,8 +15,9 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_getInitialJobEvents(TessarySessio
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_registerMask(TessarySessionHandle *session, int32 con_handle,
                                                             TessaryAttributes *mask, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performAction(TessarySessionHandle *session, ZORP_ARRAY(char *, joblist, num_jobs),
-                                                             int32 num_jobs, TessaryJobAction action, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_JOBM_performAction(TessarySessionHandle *session,
+                                                                       ZORP_ARRAY(char *, joblist, num_jobs), int32 num_jobs,
+                                                                       TessaryJobAction action, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_setJobPosition(TessarySessionHandle *session, const char *job_id,
                                                               JobQueue which_queue, const char *ref_job_id, int32 direction_flag,

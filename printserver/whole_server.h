@@ -9,6 +9,8 @@
 #include "files.h"
 #include "fonts.h"
 #include "localisation.h"
+#include "job_actions.h"
+#include "job_locks.h"
 #include "job_log.h"
 #include "job_resources.h"
 #include "jobs.h"
@@ -42,6 +44,8 @@ public:
     Printing printing{*this, jobs, files};
     Clock clock{*this, control};
     ServerStatus status{*this, control};
+    JobLocks job_locks{*this, jobs};
+    JobActions job_actions{*this, jobs, files, printing, job_locks};
 };
 
 } // namespace printserver

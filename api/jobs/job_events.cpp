@@ -22,6 +22,7 @@ struct Wishes {
     bool page_events = true;
     TessaryAttributes *filter = nullptr;
     bool every_deletion = false;
+    bool needs_events = false;
 };
 
 bool can_coalesce(TessaryServerHandle *server)
@@ -117,6 +118,7 @@ TessaryResult follow_jobs(TessarySessionHandle *session, const Wishes &wishes, c
     interest.widen({{job_message::deleted}});
     mask.join(wishes.filter);
     interest.widen(interests_of(subscription.coalesces, wishes.page_events));
+    if (wishes.needs_events && failed(interest.result())) return interest.result();
 
     if (wishes.initialize) {
         deliver_present_jobs(subscription);
@@ -159,11 +161,12 @@ TessaryResult trpc_blocking_JOBM_getFilteredEvents2(TessarySessionHandle *sessio
                                                     void (*callback)(TessaryJobEvent *, void *), void *local_state,
                                                     TessaryNBTicket *nbticket)
 {
-    const bool is_the_librarys = callback == JobListener::callback;
+    const auto *const own = callback == JobListener::callback ? static_cast<JobListener *>(local_state) : nullptr;
     const Wishes wishes{.initialize = initialize != 0,
                         .coalesce = coalesce_changes != 0,
                         .page_events = page_events != 0,
                         .filter = selected_attributes,
-                        .every_deletion = is_the_librarys && static_cast<JobListener *>(local_state)->every_deletion};
+                        .every_deletion = own && own->every_deletion,
+                        .needs_events = own && own->needs_events};
     return follow_jobs(session, wishes, {callback, local_state, nbticket}, nbticket);
 }

@@ -14,8 +14,9 @@
 namespace zorp10 {
 
 struct JobListener {
-    std::function<void(TessaryJobEvent &)> take;
+    std::function<void(TessaryJobEvent &)> take{};
     bool every_deletion = false; // passes the library's filter, whatever attributes it carries
+    bool needs_events = false;   // the subscription fails, in place of going on in silence, when the server can't be told of it
 
     static void callback(TessaryJobEvent *event, void *listener);
 };

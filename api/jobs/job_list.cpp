@@ -30,11 +30,11 @@ OwnedArray<char *> jobs_to_search(TessarySessionHandle *session)
 } // namespace
 
 TessaryResult zorp10::list_all_jobs(TessarySessionHandle *session, OwnedArray<char *> &ids,
-                                    const std::function<TessaryResult(char **, int32 *)> &list)
+                                    const std::function<TessaryResult(char **, int32 *)> &list, TessaryResult for_negative_count)
 {
     int32 counted = 0;
     if (const TessaryResult result = trpc_blocking_JOBM_getNumJobs(session, &counted, nullptr); failed(result)) return result;
-    if (counted < 1) return TESSARY_RESULT_OK;
+    if (counted < 1) return counted < 0 ? for_negative_count : TESSARY_RESULT_OK;
     if (counted > most_jobs) return TESSARY_RESULT_PROTOCOL_ERROR;
 
     *ids.out() = allocate<char *>(static_cast<std::size_t>(counted));

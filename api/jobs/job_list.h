@@ -13,6 +13,7 @@ inline constexpr std::size_t job_id_size = 64; // with the NUL
 // array that comes with them can share ids.count_out(). Without jobs list() isn't called, nor for more than a reply can hold:
 // that is TESSARY_RESULT_PROTOCOL_ERROR. When list() fails, ids is as it left them.
 TessaryResult list_all_jobs(TessarySessionHandle *session, OwnedArray<char *> &ids,
-                            const std::function<TessaryResult(char **buffers, int32 *count)> &list);
+                            const std::function<TessaryResult(char **buffers, int32 *count)> &list,
+                            TessaryResult for_negative_count = TESSARY_RESULT_OK);
 
 } // namespace zorp10

@@ -294,6 +294,9 @@ ZORP_CLIENT TessaryResult JOBM_findJobsByNumber(
     ZORP_OUT int32 *n_found,
     ZORP_TICKET);
 
+/* How many jobs have each "status"; the one that comes first in the job list stands last. Jobs without a status aren't
+ * counted. Each output may be NULL, and is cleared first. Release statuses with freeStringList and counts with
+ * tessary_free, also after a cancel. */
 ZORP_CLIENT TessaryResult JOBM_getNumJobsByStatus(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, statuses, num_statuses),
@@ -301,6 +304,8 @@ ZORP_CLIENT TessaryResult JOBM_getNumJobsByStatus(
     ZORP_OUT int32 *num_statuses,
     ZORP_TICKET);
 
+/* Every job with the server's word on whether it is invisible. Release JobIDs with freeStringList and invisible with
+ * tessary_free. */
 ZORP_REMOTE TessaryResult JOBM_getJobVisibilityList(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, JobIDs, num_jobs),
@@ -308,6 +313,7 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisibilityList(
     ZORP_OUT int32 *num_jobs,
     ZORP_TICKET);
 
+/* The same with each job's status, another list for freeStringList. */
 ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, JobIDs, num_jobs),
@@ -475,16 +481,24 @@ ZORP_REMOTE TessaryResult JOBM_checkConstraint(
     ZORP_OUT int32 *num_solutions,
     ZORP_TICKET);
 
-/* Actions. TESSARY_JOBACTION_DELETE is one of them. */
-ZORP_CLIENT TessaryResult JOBM_performAction(
+/* Actions. Result 0 says that the server has accepted the action; what comes of it shows in the job events. None of
+ * these operations is repeated once its request has gone out, also on a connection that re-establishes itself: after
+ * TESSARY_RESULT_CONNECTION_FAILED the action may have been done or not. A cancel doesn't take it back either.
+ *
+ * A list gets one result. A negative count gives -88, and a NULL list with a positive one TESSARY_RESULT_BAD_PARAM.
+ *
+ * Where the server doesn't know TESSARY_JOBACTION_PROOF_PRINT, the library prints a hidden duplicate of each job: one
+ * copy, and only the first record of variable data. Every job is tried, also after a cancel, and the result is the
+ * first failure. The duplicates stay on the server, whether they were printed or not. */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_performAction(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),
     int32 num_jobs,
     TessaryJobAction action,
     ZORP_TICKET);
 
-/* With a time for each job. */
-ZORP_REMOTE TessaryResult JOBM_performAction2(
+/* With a time for each job, a text that only the server reads. Here the proof print is left to the server. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_performAction2(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),
     ZORP_ARRAY(char *, action_times, num_jobs),
@@ -492,13 +506,16 @@ ZORP_REMOTE TessaryResult JOBM_performAction2(
     TessaryJobAction action,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_performActionForSingleJob(
+/* JOBM_performAction with a list of one. */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_performActionForSingleJob(
     TessarySessionHandle *session,
     TessaryJobAction action,
     const char *job_id,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_performActionWithAttrs(
+/* With settings for the job, which may be NULL. This is the only way to TESSARY_JOBACTION_FORCE_PRINT, whose
+ * extra_action is a TessaryForcePrintAction. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_performActionWithAttrs(
     TessarySessionHandle *session,
     const char *job_id,
     TessaryJobAction action,
@@ -506,37 +523,63 @@ ZORP_REMOTE TessaryResult JOBM_performActionWithAttrs(
     int32 extra_action,
     ZORP_TICKET);
 
-/* new_job_id gets the job that the action creates, or job_id itself. It may be NULL. */
-ZORP_CLIENT TessaryResult JOBM_performActionAndWaitForNewJobID(
+/* Performs the action and waits for the job that it creates. A duplicate creates one; so do a RIP and a print-and-hold,
+ * unless the server has said at the connect that they don't. Other actions aren't waited for.
+ *
+ * new_job_id may be NULL. Otherwise it gets, whatever the result:
+ *   the new job's ID
+ *   job_id            the action creates no job, or the job has come to its end without pages
+ *   the empty text    no job was found. The result is 0 all the same when a "pdl error" or the job's being cancelled
+ *                     has shown that none will come.
+ *
+ * There is no time limit: pass a ticket and cancel it. The wait needs the connection's event thread, so an event
+ * callback must not wait for it. Its own failures:
+ *   TESSARY_RESULT_BAD_PARAM           job_id is NULL or longer than 63 characters; nothing is sent or written
+ *   TESSARY_RESULT_CONNECTION_FAILED   the connection was lost, even if it is back by now
+ *   TESSARY_RESULT_JOB_NOT_FOUND       the job was deleted, and no new one came within the handle's timeout (128
+ *                                      seconds where it has none)
+ *   TESSARY_RESULT_PROTOCOL_ERROR      the new job's ID is longer than 63 characters */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_performActionAndWaitForNewJobID(
     TessarySessionHandle *session,
     TessaryJobAction action,
     const char *job_id,
     ZORP_OUT ZORP_SIZE(64) char *new_job_id,
     ZORP_TICKET);
 
-/* Waits until the RIP has ended. */
-ZORP_CLIENT TessaryResult JOBM_ripJob(
+/* The same for a RIP, and then waits until the job gets a status other than "waiting to rip" and "ripping". Any other
+ * will do, even one from before the RIP began, so read the job to learn how it went. A job that is deleted meanwhile
+ * gives TESSARY_RESULT_JOB_NOT_FOUND. When the RIP has made a new job, the call returns as soon as that one's ID is
+ * known: its RIP may still be running. new_job_id stays as it is when the call fails before it hears any job events. */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_ripJob(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_OUT ZORP_SIZE(64) char *new_job_id,
     ZORP_TICKET);
 
-/* Takes the job back from the press and RIPs it again; with release it is then free for production. */
-ZORP_CLIENT TessaryResult JOBM_recallAndRerip(
+/* Takes the job back from the press, removes its raster, waits until it is "done spooling", and asks for a RIP, whose
+ * end isn't waited for. With release the job is first set free for production, and with queued also queued for
+ * printing. When that fails, the job is still ripped, and the result is that failure.
+ *
+ * The wait lasts about the handle's timeout, or 128 seconds where it has none, and then gives TESSARY_RESULT_TIMEOUT.
+ * So does a job that isn't there. After that, or a cancel during the wait, the job is recalled but not ripped. */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_recallAndRerip(
     TessarySessionHandle *session,
     const char *job_id,
     boolean release,
     boolean queued,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_duplicateJob(
+/* Gives the copy's ID without waiting for an event. Clear new_job_id first: it is only written from a reply. An ID of
+ * more than 63 characters gives TESSARY_RESULT_PROTOCOL_ERROR, although the copy has been made. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_duplicateJob(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE char *new_job_id,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_cancelAllRipping(TessarySessionHandle *session, ZORP_TICKET);
-ZORP_REMOTE TessaryResult JOBM_cancelAllPrinting(TessarySessionHandle *session, ZORP_TICKET);
+/* Which jobs these two reach is up to the server. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_cancelAllRipping(TessarySessionHandle *session, ZORP_TICKET);
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_cancelAllPrinting(TessarySessionHandle *session, ZORP_TICKET);
 
 /* Deletes every job that the server finds selected, as for JOBM_getJobListWithSelectedAttributes. */
 ZORP_REMOTE TessaryResult JOBM_deleteJobsWithSelectedAttributes(
@@ -553,7 +596,7 @@ ZORP_REMOTE TessaryResult JOBM_deletePreparse(
 
 ZORP_CLIENT TessaryResult JOBM_refreshPreparse(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
 
-/* The order of a queue, its front first. */
+/* The order of a queue, its front first. Release it with freeStringList. */
 ZORP_REMOTE TessaryResult JOBM_getJobOrder(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, job_list, num_jobs),
@@ -561,6 +604,8 @@ ZORP_REMOTE TessaryResult JOBM_getJobOrder(
     JobQueue which_queue,
     ZORP_TICKET);
 
+/* What becomes of jobs that the list leaves out is up to the server. Here and in the two moves a negative count gives
+ * -88. */
 ZORP_REMOTE TessaryResult JOBM_setJobOrder(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, job_list, num_jobs),
@@ -576,8 +621,8 @@ ZORP_REMOTE TessaryResult JOBM_moveJobs(
     JobOrderAction action,
     ZORP_TICKET);
 
-/* Above 0: towards the front. */
-ZORP_REMOTE TessaryResult JOBM_moveJobsRelative(
+/* By a number of places; above 0: towards the front. Like an action, it isn't repeated after a lost connection. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_moveJobsRelative(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, job_list, num_jobs),
     int32 num_jobs,
@@ -585,8 +630,11 @@ ZORP_REMOTE TessaryResult JOBM_moveJobsRelative(
     int32 relative_move_amount,
     ZORP_TICKET);
 
-/* direction_flag 0 puts the job before ref_job_id, 1 behind it. */
-ZORP_CLIENT TessaryResult JOBM_setJobPosition(
+/* direction_flag 0 puts the job directly before ref_job_id, 1 directly behind it; with a NULL ref_job_id first or last.
+ *
+ * For a server that lacks the call, the library reads the order and makes a relative move. A job that isn't in the
+ * queue gives TESSARY_RESULT_JOB_NOT_FOUND then, and nothing keeps others from changing the queue in between. */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_setJobPosition(
     TessarySessionHandle *session,
     const char *job_id,
     JobQueue which_queue,
@@ -594,21 +642,27 @@ ZORP_CLIENT TessaryResult JOBM_setJobPosition(
     int32 direction_flag,
     ZORP_TICKET);
 
-/* Lock flags: names that a client sets on a job to keep others off it. TESSARY_RESULT_BUSY: the flag is set already. */
-ZORP_REMOTE TessaryResult JOBM_testAndSetLockFlag(
+/* Lock flags: names that a client sets on a job, and that cooperating clients respect. The server keeps them, and the
+ * library clears none for you.
+ *
+ * 0: the flag is yours now. TESSARY_RESULT_BUSY: it is set already. TESSARY_RESULT_ITEM_NOT_FOUND: there is no such
+ * job. Setting and clearing aren't repeated after a lost connection, since they might meet their own work or another
+ * client's: after TESSARY_RESULT_CONNECTION_FAILED, read the flags. */
+ZORP_REMOTE ZORP_ONCE ZORP_VERDICT TessaryResult JOBM_testAndSetLockFlag(
     TessarySessionHandle *session,
     const char *job_id,
     const char *flagname,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_clearLockFlag(
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_clearLockFlag(
     TessarySessionHandle *session,
     const char *job_id,
     const char *flagname,
     ZORP_TICKET);
 
-/* Lock flags of a context, which its tag names. previous_tag names the context that held the flag before. */
-ZORP_REMOTE TessaryResult JOBM_addLockContext(
+/* A context holds lock flags, and is named by the tag that the server gives it. Release tags with tessary_free. This
+ * call isn't repeated after a lost connection. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_addLockContext(
     TessarySessionHandle *session,
     const char *instance,
     ZORP_NEW char **context_tag,
@@ -616,12 +670,16 @@ ZORP_REMOTE TessaryResult JOBM_addLockContext(
 
 ZORP_REMOTE TessaryResult JOBM_removeLockContext(TessarySessionHandle *session, const char *context_tag, ZORP_TICKET);
 
+/* The context that every session has without adding one. */
 ZORP_REMOTE TessaryResult JOBM_getSessionContext(
     TessarySessionHandle *session,
     ZORP_NEW char **context_tag,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_testAndSetContextLock(
+/* Sets a flag for a context; with force_override also one that another context holds. A call that answers 0 may have
+ * been refused the lock: result tells. Preset it to TESSARY_LOCK_RESULT_ERROR, as it is only written from a reply.
+ * previous_tag gets the context that held the flag before, or NULL. Both outputs may be NULL. */
+ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_testAndSetContextLock(
     TessarySessionHandle *session,
     const char *context_tag,
     const char *job_id,
@@ -631,6 +689,7 @@ ZORP_REMOTE TessaryResult JOBM_testAndSetContextLock(
     ZORP_NEW char **previous_tag,
     ZORP_TICKET);
 
+/* Clears it, in the same way. */
 ZORP_REMOTE TessaryResult JOBM_clearContextLock(
     TessarySessionHandle *session,
     const char *context_tag,
@@ -641,6 +700,8 @@ ZORP_REMOTE TessaryResult JOBM_clearContextLock(
     ZORP_NEW char **previous_tag,
     ZORP_TICKET);
 
+/* The flags that belong to no job, each with the tag of the context that holds it. Release both arrays with
+ * freeStringList; an entry may be NULL. */
 ZORP_REMOTE TessaryResult JOBM_readGlobalLockFlags(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, flagnames, n_flags),
@@ -648,6 +709,7 @@ ZORP_REMOTE TessaryResult JOBM_readGlobalLockFlags(
     ZORP_OUT int32 *n_flags,
     ZORP_TICKET);
 
+/* The same for one job. */
 ZORP_REMOTE TessaryResult JOBM_readJobLockFlags(
     TessarySessionHandle *session,
     const char *job_id,
@@ -656,7 +718,12 @@ ZORP_REMOTE TessaryResult JOBM_readJobLockFlags(
     ZORP_OUT int32 *n_flags,
     ZORP_TICKET);
 
-/* Until the ticket is cancelled. */
+/* Changes of lock flags, on the connection's event thread, until the ticket is cancelled; its result is then
+ * TESSARY_RESULT_CANCELED. Without a ticket the call never returns. The ticket tells neither when the subscription is
+ * live nor how many events came, and one may still come between the cancel and the ticket's end.
+ *
+ * The record is only lent to the callback. The server sends name and tag with a "/" between them, so a name that holds
+ * one comes apart there. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getGlobalLockEvents(
     TessarySessionHandle *session,
     void (*callback)(TessaryLockFlagEvent *, void *),
@@ -668,8 +735,9 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getGlobalLockEvents(
 ZORP_COPY void JOBM_duplicateLockFlagEvent(ZORP_INOUT TessaryLockFlagEvent **dup, TessaryLockFlagEvent *orig);
 ZORP_RELEASE void JOBM_freeLockFlagEvent(TessaryLockFlagEvent *old_evt);
 
-/* The lock of the whole server. */
-ZORP_REMOTE TessaryResult JOBM_setSystemLock(
+/* One lock over the whole server, which keeps other clients' actions out. client_tag names you. What force_flag
+ * overrides and what ready_flag says is up to the server. */
+ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_setSystemLock(
     TessarySessionHandle *session,
     const char *client_tag,
     int32 force_flag,
@@ -682,7 +750,8 @@ ZORP_REMOTE TessaryResult JOBM_releaseSystemLock(
     int32 force_flag,
     ZORP_TICKET);
 
-/* Until the ticket is cancelled. */
+/* What happens to the system lock, as for JOBM_getGlobalLockEvents. But each event adds 1 to the ticket's count, also
+ * with a NULL callback, and none comes after the cancel. A text that the server has left out is empty. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getSystemLockEvents(
     TessarySessionHandle *session,
     void (*callback)(TessarySystemLockEvent *, void *),
@@ -697,8 +766,9 @@ ZORP_COPY void JOBM_duplicateTessarySystemLockEvent(
 
 ZORP_RELEASE void JOBM_freeTessarySystemLockEvent(TessarySystemLockEvent *evt);
 
-/* Ownership of the server. */
-ZORP_REMOTE TessaryResult JOBM_acquireOwnership(
+/* Ownership of the server, for this session; what it grants is up to the server. No operation needs the token, which
+ * may be NULL. Release it with tessary_free, whatever the result. */
+ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_acquireOwnership(
     TessarySessionHandle *session,
     const char *myname,
     ZORP_NEW ZORP_MASKED char **token,
@@ -714,6 +784,7 @@ ZORP_REMOTE TessaryResult JOBM_setJobGroup(
     const char *val,
     ZORP_TICKET);
 
+/* Release val with tessary_free. */
 ZORP_REMOTE TessaryResult JOBM_getJobGroup(
     TessarySessionHandle *session,
     const char *JobID,
@@ -721,6 +792,7 @@ ZORP_REMOTE TessaryResult JOBM_getJobGroup(
     ZORP_NEW char **val,
     ZORP_TICKET);
 
+/* All groups of a job, each with its value. Release both arrays with freeStringList. */
 ZORP_REMOTE TessaryResult JOBM_getJobGroups(
     TessarySessionHandle *session,
     const char *JobID,
@@ -729,6 +801,7 @@ ZORP_REMOTE TessaryResult JOBM_getJobGroups(
     ZORP_OUT int32 *count,
     ZORP_TICKET);
 
+/* The IDs of the jobs that carry the value. Release them with freeStringList. */
 ZORP_REMOTE TessaryResult JOBM_findJobsByGroup(
     TessarySessionHandle *session,
     const char *name,
@@ -737,7 +810,7 @@ ZORP_REMOTE TessaryResult JOBM_findJobsByGroup(
     ZORP_OUT int32 *count,
     ZORP_TICKET);
 
-/* Release each record with JOBM_freeGroupInfo, then the array with tessary_free. */
+/* Every group with its values. Release each record with JOBM_freeGroupInfo, then the array with tessary_free. */
 ZORP_REMOTE TessaryResult JOBM_getGroupInfo(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(TessaryJobGroupInfo *, group_info, count),

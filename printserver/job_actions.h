@@ -1,0 +1,47 @@
+// What is done to jobs, and their order in the queues. A job's status says which queue it is in, and the queues have the order of
+// the job list. Whatever is given the ID of no job throws Refused with TESSARY_RESULT_JOB_NOT_FOUND.
+#pragma once
+
+#include "job_locks.h"
+#include "printing.h"
+
+namespace printserver {
+
+class JobActions : public Service {
+public:
+    JobActions(PrintServer &server, Jobs &jobs, Files &files, Printing &printing, JobLocks &locks);
+
+    // A RIP and a print-and-hold work on a new job, unless the feature "rip and hold generates new job" is "no".
+    void perform(const std::string &id, TessaryJobAction action);
+    // Gives the ID of a job that is "done spooling", with the data and attributes of this one, its ID as "original job ID", and
+    // the changes.
+    std::string duplicate(const std::string &id, const Attributes &changes = {});
+    std::vector<std::string> queue(JobQueue which) const; // its front first
+
+    void hold_rips(bool held);  // jobs stay in "ripping" until this is taken back
+    void refuse_proof_prints(); // with TESSARY_RESULT_BAD_PARAM, as older servers do
+
+private:
+    using Ids = std::vector<std::string>;
+
+    void perform_all(const Request &call, const Ids &ids, TessaryJobAction action);
+    std::string job_to_rip(const std::string &id);
+    void rip(const std::string &id);
+    void cancel(const std::string &id);
+    void cancel_all(const Request &call, const std::string &work);
+    Reply visibility(const Request &call) const;
+
+    Ids queue_with(const Request &call, const Ids &ids) const;
+    void move(const Request &call, std::int64_t places);
+    void set_order(const Request &call);
+    void set_position(const Request &call);
+
+    Jobs &jobs_;
+    Files &files_;
+    Printing &printing_;
+    JobLocks &locks_;
+    bool holds_rips_ = false;
+    bool knows_proof_prints_ = true;
+};
+
+} // namespace printserver
