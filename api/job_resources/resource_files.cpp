@@ -6,6 +6,7 @@
 #include "api/shared/results.h"
 #include "api/shared/session.h"
 #include "layers.h"
+#include "services/call.h"
 
 using namespace zorp10;
 
@@ -51,7 +52,8 @@ TessaryResult list(TessarySessionHandle *files, const std::string &folder, Entri
     Owned<TessaryDirList> listing;
     const TessaryResult result = trpc_blocking_FT_dirList(files, folder.c_str(), listing.out(), nullptr);
     if (listing_is_lost(result)) return result;
-    if (failed(result) || !listing) return TESSARY_RESULT_OK;
+    if (failed(result)) return TESSARY_RESULT_OK;
+    if (!listing) return outputs_arrived ? TESSARY_RESULT_OK : TESSARY_RESULT_PROTOCOL_ERROR; // only a reply can say "empty"
 
     for (int32 i = 0; i < listing->num_elements; ++i) {
         const Entries kind = listing->attributes[i] & TESSARY_FILE_IS_DIR ? Entries::folders : Entries::files;
@@ -165,7 +167,7 @@ TessaryResult trpc_blocking_JOBM_removeJobResourceType(TessarySessionHandle *ses
     if (!JobID || !is_name(resource_type)) return TESSARY_RESULT_BAD_PARAM;
     return in_job_folder(session, JobID, [&](TessarySessionHandle *files, const char *job_folder) {
         const std::string type_folder = below(job_folder, resource_type);
-        boolean is_there = false;
+        boolean is_there = true; // stays if the server leaves its answer out: then the removal has to tell
         const TessaryResult asked = trpc_blocking_FT_fileExists(files, type_folder.c_str(), &is_there, nullptr);
         return failed(asked) || !is_there ? asked : trpc_blocking_FT_rmrfdir(files, type_folder.c_str(), nullptr);
     });

@@ -1397,8 +1397,8 @@ ZORP_REMOTE TessaryResult JOBM_relocateJobs2(
  *
  * The two lists are in the server's order, with "." and ".." if it lists them. Release them with freeStringList. An empty one
  * is NULL and 0, and so is that of a folder which the server refuses to list, since that is how it tells of a missing one. A
- * listing that didn't come through is a failure, also with NULL and 0: a lost connection or session, a timeout, a damaged
- * reply, a server without the call. */
+ * listing that didn't come through is a failure, also with NULL and 0: a lost connection or session, a timeout, a missing or
+ * damaged reply, a server without the call. */
 ZORP_CLIENT TessaryResult JOBM_listJobResourceTypes(
     TessarySessionHandle *session,
     const char *JobID,

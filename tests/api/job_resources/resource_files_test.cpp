@@ -201,6 +201,16 @@ TEST_F(Resources, AMissingTypeIsEmpty)
     EXPECT_THAT(app.requests(), Not(Contains("FT_rmrfdir")));
 }
 
+TEST_F(Resources, ATypeIsRemovedUnlessTheServerSaysThatItIsMissing)
+{
+    for (const Answer &answer : {Answer::only(0), Answer::result(0)}) {
+        app.store({"art/logo"});
+        server.bend("FT_fileExists", {.answer = answer});
+        EXPECT_EQ(app.remove_type("art"), ok);
+        EXPECT_THAT(app.stored(), IsEmpty());
+    }
+}
+
 TEST_F(Resources, WrongArgumentsSendNothing)
 {
     for (const char *wrong : std::initializer_list<const char *>{nullptr, "", ".", "..", "../other", "art/"}) {
@@ -244,7 +254,8 @@ TEST_F(Resources, ALostListingIsAFailureAndARefusedOneIsEmpty)
     };
     for (const int lost : {-9, -10, -12, -99, -100, -102}) expect(listing({"logo"}, static_cast<TessaryResult>(lost)), lost);
     expect(listing({"logo"}, TESSARY_RESULT_GENERAL_FAILURE), ok);
-    expect({.answer = Answer::only(0)}, ok);
+    expect({.answer = Answer::result(0)}, ok);
+    expect({.answer = Answer::only(0)}, TESSARY_RESULT_PROTOCOL_ERROR);
 
     const std::vector<int64> zero{0};
     const auto without_attributes = printserver::record(Names{"logo"}, std::nullopt, zero, zero, 1);
