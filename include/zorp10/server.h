@@ -154,7 +154,7 @@ struct TessaryServerStatusEvent {
 struct TessaryServerEvent {
     TessaryServerEventID ID;        /* -1: a phase of sleep or of a safe erase that the library doesn't know */
     TessaryServerInfo *server_info; /* with INFO_CHANGE */
-    TessaryRipInfo *rip_info;       /* with RIP_ONLINE; with RIP_DISCONNECTED it has no device, and -1 for its index */
+    TessaryRipInfo *rip_info;       /* with RIP_ONLINE; with RIP_DISCONNECTED too, whose device_index is -1 */
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
@@ -451,7 +451,8 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
  *
  * First it lists all jobs: the ticket counts them, and its percentage climbs to 98. At 99 comes the first report, also after
  * a cancel, and also if the listing broke off. Then one follows whenever a job is deleted or changes its size or its
- * category, even if the totals stay the same. What changes while the connection is lost is missed; subscribe anew then.
+ * category, even if the totals stay the same. What changes while the connection is lost is missed; subscribe anew then. If it
+ * is lost before the first report and re-establishes itself, even a cancel waits for that, within the handle's timeout.
  *
  * It runs until its ticket is cancelled; without one it never returns. It ends earlier, with the reason, only when it can't
  * follow the jobs. The callback may be NULL. It runs on threads of the library, never twice at once, and the record is only
