@@ -60,7 +60,7 @@ private:
     {
         const TessaryResult deleted = FT_delete(session_, file_, nullptr);
         if (!failed(deleted) || deleted == TESSARY_RESULT_FILE_NOT_FOUND) return TESSARY_RESULT_OK;
-        boolean is_there = false;
+        boolean is_there = true; // unless the server says otherwise
         const TessaryResult asked = FT_fileExists(session_, file_, &is_there, nullptr);
         // The server may be back for the first piece, and still have the file.
         if (asked == TESSARY_RESULT_CONNECTION_FAILED || asked == TESSARY_RESULT_TIMEOUT) return asked;

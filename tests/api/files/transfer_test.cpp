@@ -231,6 +231,8 @@ TEST_F(Transfer, WritesNothingOverAFileThatCantBeDeleted)
     fill(on_server(remote), "the old, longer file");
     EXPECT_EQ(put(), TESSARY_RESULT_FILE_LOCKED);
     EXPECT_EQ(push(), TESSARY_RESULT_FILE_LOCKED);
+    server.bend("FT_fileExists", {.answer = Answer::only(0)});
+    EXPECT_EQ(put(), TESSARY_RESULT_FILE_LOCKED);
 
     // The connection is down for the question too, and back for the first piece.
     for (const char *call : {"FT_delete", "FT_fileExists"})
