@@ -1,7 +1,6 @@
 #include "configuration.h"
 
-#include <iomanip>
-#include <sstream>
+#include "packing.h"
 
 namespace printserver {
 
@@ -19,22 +18,10 @@ std::string transfer_path(const std::string &own_path)
     return transfer_folder + own_path.substr(own_folder.size());
 }
 
-std::string pack(const Categories &categories)
+Categories categories_in(const std::string &archive)
 {
-    std::ostringstream archive;
-    archive << categories.size() << '\n';
-    for (const auto &[name, bytes] : categories) archive << std::quoted(name) << ' ' << std::quoted(bytes) << '\n';
-    return archive.str();
-}
-
-Categories unpack(const std::string &packed)
-{
-    std::istringstream archive(packed);
-    Categories categories;
-    std::size_t count = 0;
-    archive >> count;
-    for (std::string name; count > 0 && archive >> std::quoted(name); --count) archive >> std::quoted(categories[name]);
-    return archive ? categories : throw Refused{TESSARY_RESULT_GENERAL_FAILURE};
+    const auto categories = unpack<std::pair<std::string, std::string>>(archive);
+    return {categories.begin(), categories.end()};
 }
 
 } // namespace
@@ -73,7 +60,7 @@ void Configuration::save_to(std::string_view path) const { files_.write(path, pa
 void Configuration::restore_from(std::string_view path)
 {
     const auto held = lock();
-    const Categories archive = unpack(files_.read(path));
+    const Categories archive = categories_in(files_.read(path));
     for (const std::string &name : std::views::keys(archive)) copy(name, archive, categories_);
 }
 
@@ -87,7 +74,7 @@ Reply Configuration::save_categories(const Request &request)
 
 Reply Configuration::restore_categories(const Request &request)
 {
-    const Categories archive = unpack(files_.read(transfer_path(request.text("filename"))));
+    const Categories archive = categories_in(files_.read(transfer_path(request.text("filename"))));
     return reply(column(request.texts("categories"), [&](const auto &name) { return copy(name, archive, categories_); }));
 }
 

@@ -1,7 +1,6 @@
 #include "fonts.h"
 
-#include <iomanip>
-#include <sstream>
+#include "packing.h"
 
 namespace printserver {
 
@@ -12,32 +11,9 @@ using Store = Fonts::Store;
 
 bool selects(std::int64_t mask, std::int32_t value) { return mask == 0 || (mask & value) != 0; }
 
-std::string pack(const Store &store)
-{
-    std::ostringstream archive;
-    archive << store.size() << '\n';
-    for (const Font &font : store) {
-        archive << font.device << ' ' << font.format << ' ' << font.pdl;
-        for (const std::string *text : {&font.name, &font.filename, &font.cmap, &font.bytes})
-            archive << ' ' << std::quoted(*text);
-        archive << '\n';
-    }
-    return archive.str();
-}
-
-Store unpack(const std::string &packed)
-{
-    std::istringstream archive(packed);
-    Store store;
-    std::size_t count = 0;
-    archive >> count;
-    while (archive && store.size() < count) {
-        Font &font = store.emplace_back();
-        archive >> font.device >> font.format >> font.pdl;
-        for (std::string *text : {&font.name, &font.filename, &font.cmap, &font.bytes}) archive >> std::quoted(*text);
-    }
-    return archive ? store : throw Refused{TESSARY_RESULT_GENERAL_FAILURE};
-}
+constexpr auto fields = [](auto &font) {
+    return std::tie(font.device, font.format, font.pdl, font.name, font.filename, font.cmap, font.bytes);
+};
 
 } // namespace
 
@@ -52,7 +28,7 @@ Fonts::Fonts(PrintServer &server, Files &files) : Service(server), files_(files)
         if (!remove(call.number("device_index"), call.text("font_name"))) throw Refused{TESSARY_RESULT_ITEM_NOT_FOUND};
     });
     teach("FONT_backup", &Fonts::back_up);
-    teach("FONT_restore", [this](const Request &call) { store_ = unpack(files_.read(call.text("path"))); });
+    teach("FONT_restore", [this](const Request &call) { store_ = unpack<Font>(files_.read(call.text("path")), fields); });
 }
 
 void Fonts::add_samples()
@@ -104,7 +80,7 @@ void Fonts::install(const Request &call)
 void Fonts::back_up(const Request &call) const
 {
     if (!is_directory(files_.place(call.text("path")).parent_path())) throw Refused{TESSARY_RESULT_FILE_NOT_FOUND};
-    files_.write(call.text("path"), pack(store_));
+    files_.write(call.text("path"), pack(store_, fields));
 }
 
 bool Fonts::remove(std::int64_t device, const std::string &name)
