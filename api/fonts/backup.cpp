@@ -54,7 +54,10 @@ std::string local_archive(const std::string &directory)
     return directory + (directory.ends_with('/') ? "" : "/") + archive_name;
 }
 
-Step filling(float32 from, float32 to) { return {Window{.from = from, .to = to, .when_refused = "cancel nbticket\n"}}; }
+Step filling(float32 from, float32 to)
+{
+    return {Window{.from = from, .to = to, .refusals = Window::Refusals::to_standard_error}};
+}
 
 TessaryResult write_archive(TessarySessionHandle *fonts, int32 to_client, const std::string &archive, const Step &step,
                             TessaryNBTicket *ticket)

@@ -16,8 +16,8 @@ namespace {
 constexpr std::string_view local_root = "/scsi0";
 constexpr std::string_view transfer_root = "/not-scsi0";
 
-constexpr Window first_half{0, 50};
-constexpr Window second_half{50, 99};
+constexpr Window first_half{.from = 0, .to = 50, .refusals = Window::Refusals::to_trace};
+constexpr Window second_half{.from = 50, .to = 99, .refusals = Window::Refusals::to_trace};
 
 // The name in file transfer of a local path that lies in the server's tree.
 std::optional<std::string> translate_local_path_to_remote(const char *path)
@@ -45,17 +45,10 @@ std::string temporary_file(const TemporaryDirectory &directory, TessaryServerHan
     return directory.path() + "configfile." + server->hostname + "." + std::to_string(read(server->uid)) + ".txt";
 }
 
-TessaryResult run_traced(TessaryNBTicket *ticket, const Step &step, const std::function<TessaryResult(TessaryNBTicket *)> &start)
-{
-    const TessaryResult result = run_step(ticket, step, start);
-    if (nb_is_canceled(ticket)) tessary_trace1(__FILE__, __LINE__, "cancel nbticket\n");
-    return result;
-}
-
 TessaryResult download_and_delete(TessarySessionHandle *files, const char *remote, const char *local, TessaryNBTicket *ticket)
 {
     const TessaryResult downloaded =
-        run_traced(ticket, {second_half}, [&](TessaryNBTicket *inner) { return FT_getFile(files, remote, local, inner); });
+        run_step(ticket, {second_half}, [&](TessaryNBTicket *inner) { return FT_getFile(files, remote, local, inner); });
     if (failed(downloaded)) {
         tessary_trace1(__FILE__, __LINE__, "FT_getFile returned error %d %s %s\n", downloaded, remote, local);
         return downloaded;
@@ -68,7 +61,7 @@ TessaryResult download_and_delete(TessarySessionHandle *files, const char *remot
 TessaryResult upload(TessarySessionHandle *files, const char *local, const char *remote, TessaryNBTicket *ticket)
 {
     const TessaryResult result =
-        run_traced(ticket, {first_half}, [&](TessaryNBTicket *inner) { return FT_putFile(files, local, remote, inner); });
+        run_step(ticket, {first_half}, [&](TessaryNBTicket *inner) { return FT_putFile(files, local, remote, inner); });
     if (failed(result)) tessary_trace1(__FILE__, __LINE__, "FT_putFile %s %s %d\n", local ? local : "(null)", remote, result);
     return result;
 }
@@ -77,7 +70,7 @@ TessaryResult upload(TessarySessionHandle *files, const char *local, const char 
 TessaryResult restore_from(TessaryServerHandle *server, const std::string &remote, TessaryNBTicket *ticket)
 {
     const Credentials login = credentials_of(server);
-    return run_traced(ticket, {.window = second_half, .once = true}, [&](TessaryNBTicket *inner) {
+    return run_step(ticket, {.window = second_half, .once = true}, [&](TessaryNBTicket *inner) {
         return trpc_physical_SERVER_restoreConfiguration(server, login.username.get(), login.password.get(), remote.c_str(),
                                                          inner);
     });

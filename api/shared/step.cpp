@@ -6,6 +6,16 @@
 #include "services/frame.h"
 
 namespace zorp10 {
+namespace {
+
+void note_refusal(Window::Refusals where)
+{
+    constexpr char line[] = "cancel nbticket\n";
+    if (where == Window::Refusals::to_trace) tessary_trace1(__FILE__, __LINE__, line);
+    if (where == Window::Refusals::to_standard_error) std::fputs(line, stderr);
+}
+
+} // namespace
 
 InnerTicket::~InnerTicket()
 {
@@ -28,7 +38,7 @@ void InnerTicket::relay(char *inner_ticket)
     nb_check_progress(inner, &percent, nullptr, nullptr);
     const Window &window = inner.window_;
     const bool taken = inner.caller_.report(0, static_cast<float32>(window.from + percent / 100.0 * (window.to - window.from)));
-    if (!taken && window.when_refused) std::fputs(window.when_refused, stderr);
+    if (!taken) note_refusal(window.refusals);
 }
 
 void InnerTicket::cancel() { nb_cancel(&ticket_); }

@@ -10,10 +10,13 @@ namespace zorp10 {
 
 // The part of the caller's progress that one step fills.
 struct Window {
+    // Where a line goes for each report that the cancelled caller refuses.
+    enum class Refusals { unnoted, to_trace, to_standard_error };
+
     float32 from;
     float32 to;
-    float32 every = 10;                 // percent of the step's own progress between two reports
-    const char *when_refused = nullptr; // goes to standard error for each report that the cancelled caller refuses
+    float32 every = 10; // percent of the step's own progress between two reports
+    Refusals refusals = Refusals::unnoted;
 };
 
 // A ticket for one call. At its end that call is cancelled, awaited and released, so declare it after all that the call uses.
