@@ -118,10 +118,12 @@ ZORP_REMOTE TessaryResult FONT_delete(
  *   all other formats       BEWARE: nothing is sent, and the result is 0. Install TrueType fonts with FONT_download.
  *
  * -5: the file is missing, or an empty PostScript file. -3: a PFB file can't be read to its end. -1: it is damaged, or the name
- * in the file is refused as by FONT_deleteEx, where a PFB font's may have 780 bytes and a Type 3 font's 999.
+ * in the file is refused as by FONT_deleteEx, where a PFB font's may have 780 bytes and a Type 3 font's 999. A file that goes
+ * as it is gives -103 when it can't be read, as with DL_writeFile.
  *
  * The handle's timeout bounds each step as a whole, however large the file (-102). After a failure or a cancel the job is
- * dropped and a partial upload deleted. Once a job or an upload has begun, a reconnection doesn't start the call anew (-9).
+ * dropped and a partial upload deleted. That takes a connection: after -9 half a Type 3 font may stay, and passes for installed
+ * until you remove it with FT_delete. Once a job or an upload has begun, a reconnection doesn't start the call anew (-9).
  * Progress runs up to 99 for a PFB file, stops at 2 for other PostScript files, and there is none for PCL. */
 ZORP_CLIENT ZORP_ONCE TessaryResult FONT_downloadEx(
     TessarySessionHandle *handle,

@@ -1,4 +1,7 @@
 // Fonts that go to the printer as jobs, or into the server's font folder.
+#include <fcntl.h>
+#include <unistd.h>
+
 #include "font_stage.h"
 
 using namespace std::string_literals;
@@ -30,6 +33,16 @@ std::string repeated(const std::string &text, int times) { return times > 0 ? te
 std::string first_line(const std::string &name) { return "%!PS-AdobeFont-1.0: " + name + " 001.000\n"; }
 std::string binary_font(const std::string &name) { return segment(1, first_line(name)) + segment(2, "\x01\xAB") + "\x80\x03"; }
 std::string type_3_font(const std::string &name) { return "%!\n/FontType 3 def\n/FontName /" + name + " def\n"; }
+
+// From now on, reading fails for whoever has the file open.
+void spoil_descriptors_of(const std::filesystem::path &file)
+{
+    const int unreadable = open("/dev/null", O_WRONLY | O_CLOEXEC);
+    std::error_code closed_meanwhile;
+    for (const auto &descriptor : std::filesystem::directory_iterator("/proc/self/fd"))
+        if (equivalent(descriptor.path(), file, closed_meanwhile)) dup2(unreadable, std::stoi(descriptor.path().filename()));
+    close(unreadable);
+}
 
 struct Printer : FontSession {
     using FontSession::FontSession;
@@ -155,6 +168,26 @@ TEST_F(FontJobs, ADamagedFontIsNotSubmitted)
         EXPECT_TRUE(printer.has_nothing());
     }
     EXPECT_EQ(printer.left_behind(), "");
+}
+
+TEST_F(FontJobs, AReadErrorIsNotTheEndOfTheFont)
+{
+    const std::string start = segment(1, first_line("A"));
+    // The second read would begin within a header, with one, and within a segment's data.
+    for (const std::size_t second_segment_end : {4095, 4096, 5000}) {
+        SCOPED_TRACE(second_segment_end);
+        const std::string font = start + segment(2, sample(second_segment_end - start.size() - 6)) + segment(1, "rest");
+        server.forget();
+        server.bend("DL_checkError", {.hold = true, .after = 1}); // the first is for the header program
+        Ticket ticket;
+        ASSERT_EQ(printer.download(font, postscript, ticket), 0);
+        ASSERT_TRUE(server.wait_for("DL_checkError", 2, std::chrono::seconds(20)));
+        spoil_descriptors_of(printer.file);
+        server.release("DL_checkError");
+        EXPECT_EQ(ticket.result(), TESSARY_RESULT_SYSTEM_ERROR);
+        EXPECT_TRUE(printer.has_nothing());
+        EXPECT_EQ(printer.left_behind(), "");
+    }
 }
 
 TEST_F(FontJobs, NamesThatCouldDoMoreAreRefusedBeforeAnythingIsOpened)
