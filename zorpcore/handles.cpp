@@ -73,10 +73,15 @@ void write(Field &field, Field value)
     std::atomic_ref(field).store(value, std::memory_order_relaxed);
 }
 
-void copy_credentials(const TessaryServerHandle *handle, char **username, char **password)
+// Both or neither. False: there is no memory.
+bool copy_credentials(const char *username, const char *password, char **username_copy, char **password_copy)
 {
-    *username = tessary_core_strdup(handle->username);
-    *password = tessary_core_strdup(handle->password);
+    *username_copy = tessary_core_strdup(username);
+    *password_copy = tessary_core_strdup(password);
+    if ((!username || *username_copy) && (!password || *password_copy)) return true;
+    tessary_core_free(std::exchange(*username_copy, nullptr));
+    tessary_core_free(std::exchange(*password_copy, nullptr));
+    return false;
 }
 
 // Without a link: the record goes when its handle is disconnected, which may be before the copy does.
@@ -97,8 +102,8 @@ bool fill_copy(TessaryServerHandle *copy, TessaryServerHandle *source)
     const std::lock_guard lock(all().lock);
     const char *const host = read(source->hostname);
     copy->hostname = copy_host(host);
-    copy_credentials(source, &copy->username, &copy->password);
-    if ((host && !copy->hostname) || (source->username && !copy->username) || (source->password && !copy->password)) return false;
+    if (host && !copy->hostname) return false;
+    if (!copy_credentials(source->username, source->password, &copy->username, &copy->password)) return false;
     copy->uid = read(source->uid);
     copy->timeout_seconds = read(source->timeout_seconds);
     copy->trpc_version = read(source->trpc_version);
@@ -242,16 +247,17 @@ int32 trpc_blocking_CON_report_event(TessaryServerHandle *handle, int32 con_hand
 
 int32 tessary_is_pipe(TessaryServerHandle *) { return 0; } // every connection runs over a socket
 
-void tessary_copy_credentials(TessaryServerHandle *handle, char **username, char **password)
+int32 tessary_copy_credentials(TessaryServerHandle *handle, char **username, char **password)
 {
     const std::lock_guard lock(all().lock);
-    copy_credentials(handle, username, password);
+    return copy_credentials(handle->username, handle->password, username, password) ? 0 : TESSARY_RESULT_SYSTEM_ERROR;
 }
 
-void tessary_replace_credentials(TessaryServerHandle *handle, const char *username, const char *password)
+int32 tessary_replace_credentials(TessaryServerHandle *handle, const char *username, const char *password)
 {
-    char *new_username = tessary_core_strdup(username);
-    char *new_password = tessary_core_strdup(password);
+    char *new_username = nullptr;
+    char *new_password = nullptr;
+    if (!copy_credentials(username, password, &new_username, &new_password)) return TESSARY_RESULT_SYSTEM_ERROR;
     {
         const std::lock_guard lock(all().lock);
         std::swap(handle->username, new_username);
@@ -259,6 +265,7 @@ void tessary_replace_credentials(TessaryServerHandle *handle, const char *userna
     }
     tessary_core_free(new_username);
     tessary_core_free(new_password);
+    return 0;
 }
 
 int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, TessaryServerHandle *source)

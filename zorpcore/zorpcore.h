@@ -201,9 +201,10 @@ int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, Te
 void tessary_freeTessaryServerHandle(TessaryServerHandle *handle);
 /* Sets the field of that name in a handle and in all its copies, whichever of them is given. */
 void tessary_set_encrypted(TessaryServerHandle *handle, int32 encrypted);
-/* The texts with which a handle logs in, copied and replaced in one piece: calls read them while they are revised. */
-void tessary_copy_credentials(TessaryServerHandle *handle, char **username, char **password);
-void tessary_replace_credentials(TessaryServerHandle *handle, const char *username, const char *password);
+/* The texts with which a handle logs in, copied and replaced in one piece: calls read them while they are revised. Without
+ * memory the result is TESSARY_RESULT_SYSTEM_ERROR: both copies are NULL, or the handle keeps the texts that it had. */
+int32 tessary_copy_credentials(TessaryServerHandle *handle, char **username, char **password);
+int32 tessary_replace_credentials(TessaryServerHandle *handle, const char *username, const char *password);
 
 /* --- Events that a server pushes. Callbacks of one connection run one at a time, on a thread of their own. */
 typedef struct zorpcore_report { /* what is reported into an event channel: 56 bytes */

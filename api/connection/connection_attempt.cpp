@@ -184,7 +184,7 @@ int32 Attempt::open_transport_once(int32 &version)
 }
 
 TessaryResult Attempt::set_up(int32 uid, int32 version)
-{
+try {
     DEBUG_TRACE("CHECKPOINT 2...\n");
     write(handle_->trpc_version, version);
     tessary_set_connection(handle_, uid);
@@ -203,6 +203,8 @@ TessaryResult Attempt::set_up(int32 uid, int32 version)
     DEBUG_TRACE("CHECKPOINT 7...\n");
     const TessaryResult result = log_in(connecting_, handle_);
     return result == TESSARY_RESULT_OK ? finish() : result;
+} catch (const std::bad_alloc &) {
+    return TESSARY_RESULT_SYSTEM_ERROR; // like any failure, it has to close the transport
 }
 
 // What the application switched on with INIT_encrypt holds for the next connection too. False: the server refuses.

@@ -7,19 +7,11 @@ using namespace zorp10;
 
 namespace {
 
-template <class... Arguments>
-TessaryResult as_user(auto call, TessaryServerHandle *handle, Arguments... arguments)
-{
-    if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
-    const Credentials user = credentials_of(handle);
-    return call(handle, user.username.get(), user.password.get(), arguments..., nullptr);
-}
-
 // The older call is the newer one without the user.
 template <class... Arguments>
 TessaryResult print(auto newer, auto older, TessaryServerHandle *handle, Arguments... arguments)
 {
-    return with_fallback([&] { return as_user(newer, handle, arguments...); },
+    return with_fallback([&] { return call_as_user(newer, handle, arguments...); },
                          [&] { return older(handle, arguments..., nullptr); });
 }
 
@@ -49,5 +41,5 @@ TessaryResult trpc_blocking_DEV_printAlignmentConfirmationPage(TessaryServerHand
 TessaryResult trpc_blocking_DEV_diagnostic(TessaryServerHandle *server_handle, int32 device_index,
                                            TessaryDeviceDiagnostic diagnostic_type, int32 time, TessaryNBTicket *)
 {
-    return as_user(trpc_physical_DEV_diagnostic, server_handle, device_index, diagnostic_type, time);
+    return call_as_user(trpc_physical_DEV_diagnostic, server_handle, device_index, diagnostic_type, time);
 }

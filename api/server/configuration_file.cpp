@@ -2,7 +2,7 @@
 #include <cstdlib>
 #include <memory>
 
-#include "api/server/control.h"
+#include "api/shared/credentials.h"
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"

@@ -1,7 +1,6 @@
 // Restarting, shutting down, resetting and renaming the server.
-#include "api/server/control.h"
-
 #include "api/shared/attributes.h"
+#include "api/shared/credentials.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
 #include "services/call_terms.h"
