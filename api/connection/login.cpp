@@ -8,6 +8,7 @@
 #include "api/connection/service_call.h"
 #include "api/shared/credentials.h"
 #include "api/shared/fallback.h"
+#include "api/shared/features.h"
 #include "api/shared/owned.h"
 #include "api/shared/session.h"
 #include "core/debug.h"
@@ -19,32 +20,6 @@ namespace {
 
 constexpr char masked[] = "********"; // in traces, whatever the text
 constexpr int32 login_seconds = 128;  // whatever the connect allows: the server may have to ask a directory
-
-// The server's features, as long as it lives.
-class Features {
-public:
-    explicit Features(TessaryServerHandle *handle)
-        : result_(FEAT_getFeatureList(handle, names_.out(), values_.out(), names_.count_out(), nullptr))
-    {
-    }
-
-    // Whether one of this name is there, with the value if one is given.
-    bool has(const char *name, const char *value = nullptr) const
-    {
-        for (std::size_t i = 0; i < names_.size(); ++i)
-            if (equal(names_[i], name) && (!value || (i < values_.size() && equal(values_[i], value)))) return true;
-        return false;
-    }
-
-    TessaryResult result() const { return result_; }
-
-private:
-    static bool equal(const char *one, const char *other) { return one && std::strcmp(one, other) == 0; }
-
-    OwnedArray<char *> names_;
-    OwnedArray<char *> values_{names_.count_out()};
-    const TessaryResult result_; // the last, since the call fills the others
-};
 
 // A service that refuses us is there all the same.
 bool offers(const char *call, const Session &session)

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "api/shared/fallback.h"
+#include "api/shared/features.h"
 #include "api/shared/owned.h"
 #include "api/shared/results.h"
 
@@ -36,27 +37,26 @@ TessaryResult known_key(TessaryPage page, char **page_key)
 }
 
 // Of several entries the last one that begins with a number decides.
-TessaryResult read_page_mask(TessaryServerHandle *handle, uint64 &mask)
+uint64 page_mask(const Features &features)
 {
-    OwnedArray<char *> names;
-    OwnedArray<char *> values(names.count_out());
-    const TessaryResult result = FEAT_getFeatureList(handle, names.out(), values.out(), names.count_out(), nullptr);
-    for (std::size_t i = 0; i < std::min(names.size(), values.size()); ++i) {
-        if (!names[i] || !values[i] || std::string_view(names[i]) != "LCDPages") continue;
+    uint64 mask = 0;
+    for (const char *const value : features.values_of("LCDPages")) {
+        if (!value) continue;
         char *end = nullptr;
-        const uint64 number = std::strtoull(values[i], &end, 16);
-        if (end != values[i]) mask = number;
+        const uint64 number = std::strtoull(value, &end, 16);
+        if (end != value) mask = number;
     }
-    return result;
+    return mask;
 }
 
 TessaryResult pages_from_features(TessaryServerHandle *handle, TessaryPage **page_list, int32 *num_pages)
 {
     if (!page_list || !num_pages) return TESSARY_RESULT_BAD_PARAM;
-    uint64 mask = 0;
-    if (failed(read_page_mask(handle, mask))) return TESSARY_RESULT_SYSTEM_ERROR;
+    const Features features(handle);
+    if (failed(features.result())) return TESSARY_RESULT_SYSTEM_ERROR;
 
     clear(page_list, num_pages);
+    const uint64 mask = page_mask(features);
     std::vector<TessaryPage> pages;
     for (const KnownPage &known : known_pages)
         if (mask & known.bit) pages.push_back(known.page);
