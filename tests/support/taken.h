@@ -18,7 +18,7 @@ inline std::string taken(char *text)
 inline Texts taken(char **texts, int32 count)
 {
     Texts copies;
-    for (int32 i = 0; i < count; ++i) copies.push_back(taken(texts[i]));
+    for (int32 i = 0; texts && i < count; ++i) copies.push_back(taken(texts[i]));
     tessary_free(texts);
     return copies;
 }

@@ -2,6 +2,7 @@
 #include <zorp10/server.h>
 
 #include "server_test.h"
+#include "taken.h"
 
 using printserver::Answer;
 using printserver::Value;
@@ -10,13 +11,6 @@ using testing::ElementsAre;
 namespace {
 
 using Numbers = std::array<int32, 3>;
-
-std::string taken(char *text)
-{
-    const std::string copy = text ? text : "(none)";
-    tessary_free(text);
-    return copy;
-}
 
 using Clock = ServerTest;
 

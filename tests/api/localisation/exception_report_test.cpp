@@ -6,13 +6,13 @@ namespace {
 struct Exceptions : LocalisationTest {
     void set_texts(std::map<std::string, std::string> texts) { server.localisation.set_texts("de_DE", {.in_context = texts}); }
 
-    MaybeText report(const Attributes &messages, TessarySessionHandle *in)
+    std::string report(const Attributes &messages, TessarySessionHandle *in)
     {
         char *text = nullptr;
         process_exception_subattributes(AttributeList(messages), "top", in, &text);
         return taken(text);
     }
-    MaybeText report(const Attributes &messages) { return report(messages, session); }
+    std::string report(const Attributes &messages) { return report(messages, session); }
 
     TextSession session{handle, "de_DE"};
 };

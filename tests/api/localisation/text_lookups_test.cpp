@@ -27,9 +27,9 @@ TEST_P(AnyConnection, EachSessionGetsItsOwnTextsWithAndWithoutACache)
         EXPECT_EQ(german.text("media", "size"), "Papierformat");
         EXPECT_EQ(german.text("media", "tray"), "Fach");
         EXPECT_EQ(english.text(nullptr, "size"), "Size");
-        EXPECT_EQ(german.texts({"tray", nullptr, "size"}), (TextList{"Fach", nullopt, "Größe"}));
-        EXPECT_EQ(english.texts({"media", nullptr, "font"}, {"size", "size", "size"}), (TextList{"Paper size", "Size", "Size"}));
-        EXPECT_EQ(english.texts({}, {"size"}), TextList{"Size"});
+        EXPECT_EQ(german.texts({"tray", nullptr, "size"}), (Texts{"Fach", "NULL", "Größe"}));
+        EXPECT_EQ(english.texts({"media", nullptr, "font"}, {"size", "size", "size"}), (Texts{"Paper size", "Size", "Size"}));
+        EXPECT_EQ(english.texts({}, {"size"}), Texts{"Size"});
         EXPECT_EQ(requests().size(), expected_requests);
         english.cache();
         german.cache();
@@ -47,12 +47,12 @@ TEST_P(AnyConnection, AServerWithoutContextsIsAskedForTheKeysAlone)
         if (round == 0) server.bend("LOCL_getStringWithContext", {.not_offered = true});
         if (round == 0) server.bend("LOCL_getStringsWithContext", {.not_offered = true});
         if (round == 1) with_outputs_too(to_values(not_available, nullopt), to_values(not_available, 0, nullopt));
-        if (round == 2) with_outputs_too(to_values(not_available, "x"), to_values(not_available, 3, Names{"x", "y", "z"}));
+        if (round == 2) with_outputs_too(to_values(not_available, "x"), to_values(not_available, 3, Texts{"x", "y", "z"}));
         server.forget();
         EXPECT_EQ(session.text("media", "size"), "Size");
-        EXPECT_EQ(session.texts({"media", "media"}, {"size", "tray"}), (TextList{"Size", "Tray"}));
+        EXPECT_EQ(session.texts({"media", "media"}, {"size", "tray"}), (Texts{"Size", "Tray"}));
         EXPECT_EQ(requests(),
-                  (Names{"LOCL_getStringWithContext", "LOCL_getString", "LOCL_getStringsWithContext", "LOCL_getStrings"}));
+                  (Texts{"LOCL_getStringWithContext", "LOCL_getString", "LOCL_getStringsWithContext", "LOCL_getStrings"}));
     }
 }
 
@@ -72,13 +72,13 @@ TEST_P(AnyConnection, MissingArgumentsAreRefusedOrSent)
     EXPECT_NE(LOCL_getStringsWithContext(session, nullptr, c_array(keys), &values, &count, nullptr), TESSARY_RESULT_OK);
     EXPECT_EQ(value, own);
     EXPECT_EQ(values, &value);
-    EXPECT_EQ(requests(), Names{});
+    EXPECT_EQ(requests(), Texts{});
 
-    EXPECT_EQ(session.text(nullptr), nullopt);
-    EXPECT_EQ(session.texts({}), TextList{});
+    EXPECT_EQ(session.text(nullptr), "NULL");
+    EXPECT_EQ(session.texts({}), Texts{});
     count = 1;
     EXPECT_EQ(LOCL_getStringsWithContext(session, nullptr, c_array(keys), nullptr, &count, nullptr), TESSARY_RESULT_OK);
-    EXPECT_EQ(requests(), (Names{"LOCL_getString", "LOCL_getStrings", "LOCL_getStringsWithContext"}));
+    EXPECT_EQ(requests(), (Texts{"LOCL_getString", "LOCL_getStrings", "LOCL_getStringsWithContext"}));
 }
 
 struct Lookups : LocalisationTest {
@@ -89,11 +89,11 @@ TEST_F(Lookups, OtherFailuresStandWithWhatTheyBrought)
 {
     constexpr TessaryResult refusal = TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE;
     server.bend("LOCL_getStringWithContext", {.answer = Answer::with(to_values(refusal, "brought"))});
-    server.bend("LOCL_getStringsWithContext", {.answer = Answer::with(to_values(refusal, 1, Names{"brought"}))});
+    server.bend("LOCL_getStringsWithContext", {.answer = Answer::with(to_values(refusal, 1, Texts{"brought"}))});
     server.forget();
     EXPECT_EQ(session.text("media", "size"), "brought");
     EXPECT_EQ(session.result, refusal);
-    EXPECT_EQ(session.texts({}, {"size", "tray"}), TextList{"brought"});
+    EXPECT_EQ(session.texts({}, {"size", "tray"}), Texts{"brought"});
     EXPECT_EQ(session.result, refusal);
     EXPECT_EQ(requests().size(), 2);
 }
@@ -105,18 +105,18 @@ TEST_F(Lookups, WhatTheCacheLacksIsFetchedEveryTime)
     server.forget();
     EXPECT_EQ(session.text("new"), "New");
     EXPECT_EQ(session.text("media", "new"), "New paper");
-    EXPECT_EQ(requests(), (Names{"LOCL_getString", "LOCL_getStringWithContext"}));
+    EXPECT_EQ(requests(), (Texts{"LOCL_getString", "LOCL_getStringWithContext"}));
 
-    EXPECT_EQ(session.texts({"media", "media"}, {"new", "size"}), (TextList{"New paper", "Paper size"}));
-    EXPECT_EQ(session.texts({"unknown", "tray", nullptr, "new"}), (TextList{nullopt, "Tray", nullopt, "New"}));
+    EXPECT_EQ(session.texts({"media", "media"}, {"new", "size"}), (Texts{"New paper", "Paper size"}));
+    EXPECT_EQ(session.texts({"unknown", "tray", nullptr, "new"}), (Texts{"NULL", "Tray", "NULL", "New"}));
     EXPECT_EQ(session.result, TESSARY_RESULT_OK);
     server.bend("LOCL_getStringWithContext", {.not_offered = true});
-    EXPECT_EQ(session.texts({"new", "tray"}), (TextList{nullopt, "Tray"}));
-    EXPECT_EQ(requests(), Names(4, "LOCL_getStringWithContext"));
+    EXPECT_EQ(session.texts({"new", "tray"}), (Texts{"NULL", "Tray"}));
+    EXPECT_EQ(requests(), Texts(4, "LOCL_getStringWithContext"));
 
     // Without its context a key is sought in the first tree too.
     EXPECT_EQ(session.text("other", "media_size"), "Paper size");
-    EXPECT_EQ(requests(), Names{"LOCL_getStringWithContext"});
+    EXPECT_EQ(requests(), Texts{"LOCL_getStringWithContext"});
 }
 
 TEST_F(Lookups, TheCacheTakesATreeAsItComes)
@@ -137,25 +137,25 @@ TEST_F(Lookups, TheCacheTakesATreeAsItComes)
     EXPECT_EQ(session.text("both"), "in context");
     EXPECT_EQ(session.text("a", "both"), "plain");
     EXPECT_EQ(session.text("a", endless.c_str()), "whole");
-    EXPECT_EQ(session.text("b", "k"), nullopt);
+    EXPECT_EQ(session.text("b", "k"), "NULL");
 
     send_tree({"a_k"}, {"without a separator"});
     session.cache();
     EXPECT_EQ(session.text("a", "k"), "without a separator");
-    EXPECT_EQ(session.text("both"), nullopt); // the older cache has no say
+    EXPECT_EQ(session.text("both"), "NULL"); // the older cache has no say
 }
 
 TEST_F(Lookups, ATreeThatFailsOrIsEmptyMakesNoCache)
 {
     send_tree({"size"}, {"wrong"}, TESSARY_RESULT_LOCL_INTERNAL_ERROR);
     EXPECT_EQ(LOCL_cacheStrings(session, nullptr), TESSARY_RESULT_LOCL_INTERNAL_ERROR);
-    for (const Answer &empty : {Answer::only(0), Answer::result(0), Answer::with(to_values(0, 0, Names{}, Names{}))}) {
+    for (const Answer &empty : {Answer::only(0), Answer::result(0), Answer::with(to_values(0, 0, Texts{}, Texts{}))}) {
         server.bend("LOCL_getTree", {.answer = empty});
         session.cache();
     }
     server.forget();
-    EXPECT_EQ(session.texts({"size"}), TextList{"Size"});
-    EXPECT_EQ(requests(), Names{"LOCL_getStrings"});
+    EXPECT_EQ(session.texts({"size"}), Texts{"Size"});
+    EXPECT_EQ(requests(), Texts{"LOCL_getStrings"});
 }
 
 TEST_F(Lookups, ALargeTreeAnswersWithoutRequests)
@@ -163,7 +163,7 @@ TEST_F(Lookups, ALargeTreeAnswersWithoutRequests)
     printserver::Localisation::Texts texts;
     for (int i = 0; i < 100000; ++i) (i % 2 ? texts.plain : texts.in_context)["c_" + std::to_string(i)] = std::to_string(-i);
     std::vector<const char *> keys;
-    TextList expected;
+    Texts expected;
     for (const auto *run : {&texts.plain, &texts.in_context})
         for (const auto &[key, value] : *run) keys.push_back(key.c_str()), expected.push_back(value);
     server.localisation.set_texts("en_US", texts);
@@ -171,7 +171,7 @@ TEST_F(Lookups, ALargeTreeAnswersWithoutRequests)
     server.forget();
     EXPECT_TRUE(session.texts(keys) == expected);
     EXPECT_EQ(session.text("c", "99998"), "-99998");
-    EXPECT_EQ(requests(), Names{});
+    EXPECT_EQ(requests(), Texts{});
 }
 
 TEST_F(Lookups, GoOnWhileOtherSessionsComeAndGo)
@@ -198,9 +198,9 @@ TEST(LookupSweep, OutlastsAReconnection)
         round.server.localisation.add_samples();
         TextSession session(round.handle, "de_DE");
         round.disturb([&] {
-            EXPECT_EQ(session.texts({"media", nullptr}, {"size", "tray"}), (TextList{"Papierformat", "Fach"}));
+            EXPECT_EQ(session.texts({"media", nullptr}, {"size", "tray"}), (Texts{"Papierformat", "Fach"}));
             session.cache();
-            EXPECT_EQ(session.texts({"unknown", "tray"}), (TextList{nullopt, "Fach"}));
+            EXPECT_EQ(session.texts({"unknown", "tray"}), (Texts{"NULL", "Fach"}));
             return 0;
         });
     });

@@ -20,8 +20,8 @@ TEST_F(TextMemory, ACacheIsBuiltWholeOrNotAtAll)
             heap_watch::allocations_left = -1;
             ran_out_while_building = result == TESSARY_RESULT_OK ? ran_out_while_building : result == TESSARY_RESULT_SYSTEM_ERROR;
             server.forget();
-            EXPECT_EQ(session.texts({"size", "tray"}), (TextList{"Size", "Tray"}));
-            EXPECT_EQ(requests(), result == TESSARY_RESULT_OK ? Names{} : Names{"LOCL_getStrings"});
+            EXPECT_EQ(session.texts({"size", "tray"}), (Texts{"Size", "Tray"}));
+            EXPECT_EQ(requests(), result == TESSARY_RESULT_OK ? Texts{} : Texts{"LOCL_getStrings"});
         }
         EXPECT_EQ(heap_watch::blocks().size(), blocks) << allocations;
     }
@@ -35,7 +35,7 @@ TEST_F(TextMemory, ALookupNeverSucceedsWithoutItsCachedTexts)
     const std::size_t blocks = heap_watch::blocks().size();
     for (int allocations = 0; allocations < 8; ++allocations) {
         heap_watch::allocations_left = allocations;
-        const bool whole = session.texts({"size", "tray"}) == TextList{"Size", "Tray"};
+        const bool whole = session.texts({"size", "tray"}) == Texts{"Size", "Tray"};
         EXPECT_EQ(whole, session.result == TESSARY_RESULT_OK);
         heap_watch::allocations_left = allocations;
         const bool found = session.text("size") == "Size";

@@ -4,27 +4,12 @@
 #include <zorp10/locl.h>
 
 #include "server_test.h"
+#include "taken.h"
 
 using MaybeText = std::optional<std::string>;
 using TextList = std::vector<MaybeText>;
-using Names = std::vector<std::string>;
 using printserver::Answer;
 using printserver::to_values;
-
-// Both release what they are given.
-inline MaybeText taken(char *text)
-{
-    const MaybeText copy = text ? MaybeText(text) : std::nullopt;
-    tessary_free(text);
-    return copy;
-}
-inline TextList taken(char **texts, int32 count)
-{
-    TextList copies;
-    for (int32 i = 0; texts && i < count; ++i) copies.push_back(taken(texts[i]));
-    tessary_free(texts);
-    return copies;
-}
 
 inline char **c_array(std::vector<const char *> &texts) { return texts.empty() ? nullptr : const_cast<char **>(texts.data()); }
 
@@ -39,26 +24,26 @@ struct TextSession {
 
     void cache() { EXPECT_EQ(LOCL_cacheStrings(&record, nullptr), TESSARY_RESULT_OK); }
 
-    MaybeText text(const char *key)
+    std::string text(const char *key)
     {
         char *value = nullptr;
         result = LOCL_getString(&record, key, &value, nullptr);
         return taken(value);
     }
-    MaybeText text(const char *context, const char *key)
+    std::string text(const char *context, const char *key)
     {
         char *value = nullptr;
         result = LOCL_getStringWithContext(&record, context, key, &value, nullptr);
         return taken(value);
     }
-    TextList texts(std::vector<const char *> keys)
+    Texts texts(std::vector<const char *> keys)
     {
         char **values = nullptr;
         auto count = static_cast<int32>(keys.size());
         result = LOCL_getStrings(&record, c_array(keys), &values, &count, nullptr);
         return taken(values, count);
     }
-    TextList texts(std::vector<const char *> contexts, std::vector<const char *> keys)
+    Texts texts(std::vector<const char *> contexts, std::vector<const char *> keys)
     {
         char **values = nullptr;
         auto count = static_cast<int32>(keys.size());
@@ -75,9 +60,9 @@ protected:
     explicit LocalisationTest(const ConnectionOptions &options = {}) : ServerTest(options) { server.localisation.add_samples(); }
 
     // Since the last look.
-    Names requests()
+    Texts requests()
     {
-        Names names;
+        Texts names;
         for (const auto &call : server.log()) names.push_back(call.name);
         server.forget();
         return names;

@@ -39,7 +39,7 @@ TEST_F(TextSessions, KeepTheirCacheOverANewLocaleAndEncoding)
 
 TEST_F(TextSessions, AreNotNeededToAskWhatTheServerOffers)
 {
-    for (const auto &[ask, expected] : {std::pair(&LOCL_getLocales, TextList{"de_DE", "en_US"}),
+    for (const auto &[ask, expected] : {std::pair(&LOCL_getLocales, Texts{"de_DE", "en_US"}),
                                         {LOCL_getServerLocales, {"de_DE", "en_US"}},
                                         {LOCL_getEncodings, {"ISO8859_1", "UTF8", "UTF8NOBOM"}}}) {
         char **names = nullptr;
@@ -67,7 +67,7 @@ TEST_F(TextSessions, HaveTheServerConvertTexts)
     std::vector<const char *> given{"\uFEFFü", nullptr, "5 €"};
     int32 count = 3;
     EXPECT_EQ(LOCL_decodeStrings(session, "UTF8", c_array(given), "ISO8859_1", &texts, &count, nullptr), TESSARY_RESULT_OK);
-    EXPECT_EQ(taken(texts, count), (TextList{"\xFC", std::nullopt, "5 ?"}));
+    EXPECT_EQ(taken(texts, count), (Texts{"\xFC", "NULL", "5 ?"}));
 }
 
 TEST_F(TextSessions, LoseAllTheirCachesAlsoToACloseThatIsRefused)
