@@ -10,10 +10,7 @@ namespace {
 
 constexpr int32 directory_changed = 68916;
 
-struct Subscription {
-    TessarySessionHandle *session;
-    Subscriber<TessaryAuthEvent> subscriber;
-};
+using Subscription = EventRoute<TessaryAuthEvent, TessarySessionHandle>;
 
 // What an event's record points to.
 struct Contents {
@@ -62,7 +59,7 @@ std::optional<Contents> contents_of(const zorpcore_event &event, TessarySessionH
 
 TessaryResult follow(Subscription subscription, TessaryNBTicket *ticket)
 {
-    return subscribe(subscription.session->server_handle, {{directory_changed}}, {}, trpc_callback_AUTH_getEvents, &subscription,
+    return subscribe(subscription.handle->server_handle, {{directory_changed}}, {}, trpc_callback_AUTH_getEvents, &subscription,
                      ticket);
 }
 

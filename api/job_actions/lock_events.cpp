@@ -13,12 +13,6 @@ namespace {
 constexpr int32 lock_flag_changed = 69040;
 constexpr int32 system_lock_touched = 69070;
 
-template <class Event>
-struct LockSubscription {
-    TessaryServerHandle *server;
-    Subscriber<Event> subscriber;
-};
-
 } // namespace
 
 void trpc_callback_JOBM_getGlobalLockEvents(zorpcore_event *event, void *subscription)
@@ -28,7 +22,7 @@ void trpc_callback_JOBM_getGlobalLockEvents(zorpcore_event *event, void *subscri
     const std::size_t slash = text.find('/');
     if (slash == text.npos) return;
 
-    const auto &[server, subscriber] = *static_cast<const LockSubscription<TessaryLockFlagEvent> *>(subscription);
+    const auto &[server, subscriber] = *static_cast<const EventRoute<TessaryLockFlagEvent> *>(subscription);
     std::string name(text.substr(0, slash));
     std::string context(text.substr(slash + 1));
     TessaryLockFlagEvent change{name.data(), context.data(), event->value != 0, server};
@@ -38,7 +32,7 @@ void trpc_callback_JOBM_getGlobalLockEvents(zorpcore_event *event, void *subscri
 void trpc_callback_JOBM_getSystemLockEvents(zorpcore_event *event, void *subscription)
 {
     if (!event || event->code != system_lock_touched || !event->data) return;
-    const auto &[server, subscriber] = *static_cast<const LockSubscription<TessarySystemLockEvent> *>(subscription);
+    const auto &[server, subscriber] = *static_cast<const EventRoute<TessarySystemLockEvent> *>(subscription);
     Payload payload(*event);
     std::string action(payload.text());
     std::string application(payload.text());
@@ -54,14 +48,14 @@ TessaryResult trpc_blocking_JOBM_getGlobalLockEvents(TessarySessionHandle *sessi
                                                      void (*callback)(TessaryLockFlagEvent *, void *), void *local_state,
                                                      TessaryNBTicket *nbticket)
 {
-    LockSubscription<TessaryLockFlagEvent> flags{session->server_handle, {callback, local_state, nbticket}};
-    return subscribe(flags.server, {{lock_flag_changed}}, {}, trpc_callback_JOBM_getGlobalLockEvents, &flags, nbticket);
+    EventRoute<TessaryLockFlagEvent> flags{session->server_handle, {callback, local_state, nbticket}};
+    return subscribe(flags.handle, {{lock_flag_changed}}, {}, trpc_callback_JOBM_getGlobalLockEvents, &flags, nbticket);
 }
 
 TessaryResult trpc_blocking_JOBM_getSystemLockEvents(TessarySessionHandle *session,
                                                      void (*callback)(TessarySystemLockEvent *, void *), void *local_state,
                                                      TessaryNBTicket *nbticket)
 {
-    LockSubscription<TessarySystemLockEvent> lock{session->server_handle, {callback, local_state, nbticket}};
-    return subscribe(lock.server, {{system_lock_touched}}, {}, trpc_callback_JOBM_getSystemLockEvents, &lock, nbticket);
+    EventRoute<TessarySystemLockEvent> lock{session->server_handle, {callback, local_state, nbticket}};
+    return subscribe(lock.handle, {{system_lock_touched}}, {}, trpc_callback_JOBM_getSystemLockEvents, &lock, nbticket);
 }

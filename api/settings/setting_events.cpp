@@ -13,15 +13,9 @@ namespace {
 constexpr int32 attribute_changed = 68757;
 constexpr int32 scope_changed = 68758;
 
-template <class Event>
-struct Subscription {
-    TessaryServerHandle *handle;
-    Subscriber<Event> subscriber;
-};
-
 char *unless_empty(std::string &text) { return text.empty() ? nullptr : text.data(); }
 
-TessaryResult follow_attributes(Subscription<TessaryAttrEvent> subscription, TessaryNBTicket *ticket)
+TessaryResult follow_attributes(EventRoute<TessaryAttrEvent> subscription, TessaryNBTicket *ticket)
 {
     return subscribe(subscription.handle, {{attribute_changed}},
                      {.reported = true, .failed_wait = "trpc_blocking_ATTR_getEvents: nb_block_until_canceled failed\n"},
@@ -33,7 +27,7 @@ TessaryResult follow_attributes(Subscription<TessaryAttrEvent> subscription, Tes
 void trpc_callback_ATTR_getEvents(zorpcore_event *event, void *subscription)
 {
     if (!event || event->code != attribute_changed) return;
-    const auto &[handle, subscriber] = *static_cast<const Subscription<TessaryAttrEvent> *>(subscription);
+    const auto &[handle, subscriber] = *static_cast<const EventRoute<TessaryAttrEvent> *>(subscription);
     Payload payload(*event);
     std::string key(payload.text());
     std::string new_value(payload.text()); // the other way round than in a scope change
@@ -49,7 +43,7 @@ void trpc_callback_ATTR_getEvents(zorpcore_event *event, void *subscription)
 void trpc_callback_ATTR_getScopeEvents(zorpcore_event *event, void *subscription)
 {
     if (!event || event->code != scope_changed) return;
-    const auto &[handle, subscriber] = *static_cast<const Subscription<TessaryScopeEvent> *>(subscription);
+    const auto &[handle, subscriber] = *static_cast<const EventRoute<TessaryScopeEvent> *>(subscription);
     Payload payload(*event);
     std::string key(payload.text());
     std::string scope(payload.text());
@@ -80,7 +74,7 @@ TessaryResult trpc_blocking_ATTR_getEventsEx(TessaryServerHandle *server_handle,
 TessaryResult trpc_blocking_ATTR_getScopeEvents(TessaryServerHandle *server_handle, void (*callback)(TessaryScopeEvent *, void *),
                                                 void *local_state, TessaryNBTicket *nbticket)
 {
-    Subscription<TessaryScopeEvent> subscription{server_handle, {callback, local_state, nbticket}};
+    EventRoute<TessaryScopeEvent> subscription{server_handle, {callback, local_state, nbticket}};
     return subscribe(server_handle, {{scope_changed}},
                      {.reported = true, .failed_wait = "trpc_blocking_ATTR_getScopeEvents: nb_block_until_canceled failed\n"},
                      trpc_callback_ATTR_getScopeEvents, &subscription, nbticket);

@@ -96,4 +96,11 @@ private:
     TicketId ticket_;
 };
 
+// The state of a connection callback that needs no more than the subscriber, and the handle or session that it subscribed with.
+template <class Event, class Handle = TessaryServerHandle>
+struct EventRoute {
+    Handle *handle;
+    Subscriber<Event> subscriber;
+};
+
 } // namespace zorp10
