@@ -88,13 +88,14 @@ void deliver_present_jobs(const JobSubscription &subscription)
 }
 
 // On every way out, before the mask and the interests go. Detaching waits for a callback, so none may be held back then.
+// One that still is, is dropped: its count would say that a subscription listens which has failed.
 struct Detachment {
     HoldBack &hold_back;
     EventInterest &interest;
 
     ~Detachment()
     {
-        hold_back.give();
+        hold_back.give_up();
         interest.detach();
     }
 };

@@ -125,8 +125,7 @@ void trpc_callback_JOBM_getEvents(zorpcore_event *message, void *state)
     const auto &subscription = *static_cast<const JobSubscription *>(state);
     const auto meaning = std::ranges::find(meanings, message->code, &Meaning::code);
     if (meaning == std::end(meanings)) return;
-    subscription.hold_back.wait();
-    if (!is_meant_for(subscription, *message)) return;
+    if (!subscription.hold_back.wait() || !is_meant_for(subscription, *message)) return;
 
     const bool ends_list = message->code == job_message::initial && message->index == 1;
     if (ends_list)

@@ -29,25 +29,32 @@ enum Class : int32 {
 };
 } // namespace job_message
 
-// Keeps the event thread waiting, from its beginning until it is given.
+// Keeps the event thread waiting, from its beginning until it is given or given up. The first of the two stands.
 class HoldBack {
 public:
-    void give()
-    {
-        const std::lock_guard held(mutex_);
-        is_given_ = true;
-        given_.notify_all();
-    }
-    void wait() const
+    void give() { end(State::given); }
+    void give_up() { end(State::given_up); }
+    // False: the event is to be dropped.
+    bool wait() const
     {
         std::unique_lock held(mutex_);
-        given_.wait(held, [this] { return is_given_; });
+        ended_.wait(held, [this] { return state_ != State::holding; });
+        return state_ == State::given;
     }
 
 private:
+    enum class State { holding, given, given_up };
+
+    void end(State state)
+    {
+        const std::lock_guard held(mutex_);
+        if (state_ == State::holding) state_ = state;
+        ended_.notify_all();
+    }
+
     mutable std::mutex mutex_;
-    mutable std::condition_variable given_;
-    bool is_given_ = false;
+    mutable std::condition_variable ended_;
+    State state_ = State::holding;
 };
 
 struct JobSubscription {
