@@ -8,6 +8,7 @@
 #include "api/shared/event_wait.h"
 #include "api/shared/numbers.h"
 #include "api/shared/results.h"
+#include "services/frame.h"
 
 using namespace zorp10;
 
@@ -44,9 +45,12 @@ struct Jobs {
     const std::string given; // a copy, since the caller may pass one buffer for both
     std::string created{};
 
-    void tell(char *new_job_id) const
+    // Not where the body may run again: it would look for the given ID in that buffer.
+    TessaryResult finish(TessaryResult result, char *new_job_id) const
     {
-        if (new_job_id) std::strcpy(new_job_id, created.c_str());
+        const bool may_run_again = result == TESSARY_RESULT_CONNECTION_FAILED && !request_went_out();
+        if (new_job_id && !may_run_again) std::strcpy(new_job_id, created.c_str());
+        return result;
     }
 };
 
@@ -133,9 +137,7 @@ TessaryResult trpc_blocking_JOBM_performActionAndWaitForNewJobID(TessarySessionH
     if (!session || !session->server_handle) return TESSARY_RESULT_INVALID_HANDLE;
     if (!fits(job_id)) return TESSARY_RESULT_BAD_PARAM;
     Jobs jobs{session, job_id};
-    const TessaryResult result = act_and_find_new_job(jobs, action, nbticket);
-    jobs.tell(new_job_id);
-    return result;
+    return jobs.finish(act_and_find_new_job(jobs, action, nbticket), new_job_id);
 }
 
 TessaryResult trpc_blocking_JOBM_ripJob(TessarySessionHandle *session, const char *job_id, char *new_job_id,
@@ -151,6 +153,5 @@ TessaryResult trpc_blocking_JOBM_ripJob(TessarySessionHandle *session, const cha
     TessaryResult result = act_and_find_new_job(jobs, TESSARY_JOBACTION_RIP, nbticket);
     const bool is_another_job = !jobs.created.empty() && jobs.created != jobs.given;
     if (!failed(result) && !is_another_job) result = end_of_rip.await(nbticket);
-    jobs.tell(new_job_id);
-    return result;
+    return jobs.finish(result, new_job_id);
 }

@@ -535,7 +535,8 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_performActionWithAttrs(
  * There is no time limit: pass a ticket and cancel it. The wait needs the connection's event thread, so an event
  * callback must not wait for it. Its own failures:
  *   TESSARY_RESULT_BAD_PARAM           job_id is NULL or longer than 63 characters; nothing is sent or written
- *   TESSARY_RESULT_CONNECTION_FAILED   the connection was lost, even if it is back by now
+ *   TESSARY_RESULT_CONNECTION_FAILED   the connection was lost, even if it is back by now; if that was before the
+ *                                      action went out, nothing is written
  *   TESSARY_RESULT_JOB_NOT_FOUND       the job was deleted, and no new one came within the handle's timeout (128
  *                                      seconds where it has none)
  *   TESSARY_RESULT_PROTOCOL_ERROR      the new job's ID is longer than 63 characters */

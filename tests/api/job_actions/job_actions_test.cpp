@@ -3,6 +3,7 @@
 
 #include <zorp10/dl.h>
 
+#include "failing_allocation.h"
 #include "job_stage.h"
 
 namespace {
@@ -166,6 +167,22 @@ TEST_F(JobActions, ACopyThatCannotBeLimitedIsNotPrinted)
     }
     server.bend("JOBM_getJobAttribute", answering(TESSARY_RESULT_KEY_NOT_FOUND));
     EXPECT_EQ(proof(id), 0);
+}
+
+TEST_F(JobActions, NoCopyIsPrintedAfterALackOfMemory)
+{
+    server.job_actions.refuse_proof_prints();
+    const std::string id = add({{"pdl", "pdf"}, {"record count", "5000"}});
+    TessaryResult last = TESSARY_RESULT_OK;
+    for (int failing = 1;; ++failing) {
+        failing_allocation = failing;
+        const TessaryResult result = proof(id);
+        if (std::exchange(failing_allocation, 0) > 0) break; // there weren't so many
+        ASSERT_THAT(printed(), IsEmpty()) << failing;
+        EXPECT_NE(last = result, 0);
+    }
+    EXPECT_EQ(last, -3);
+    EXPECT_EQ(printed().size(), 1U);
 }
 
 TEST(JobActionsOnce, NoReconnectionRepeatsOne)

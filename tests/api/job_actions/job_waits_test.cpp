@@ -187,6 +187,29 @@ TEST(JobWaits, NoActionIsSentWithoutListening)
     }
 }
 
+// The server may send some of the events. If they were counted, the subscription would seem to listen until it has ended.
+TEST(JobWaits, AnEventDoesNotHideThatTheSubscriptionWasRefused)
+{
+    Waiting waiting(Waiting::for_end_of_rip);
+    const Bend refusal{.answer = Answer::only(ZORPCORE_UNKNOWN_CALL), .delay = std::chrono::milliseconds(30), .after = 1};
+    waiting.server.bend(interest_call, refusal);
+    ASSERT_EQ(waiting.start(), 0);
+    ASSERT_TRUE(waiting.server.wait_for(interest_call, 2));
+    waiting.server.jobs.remove(waiting.add());
+    EXPECT_EQ(waiting.outcome(), "-100 untouched");
+    EXPECT_THAT(waiting.server.log("JOBM_performAction"), IsEmpty());
+}
+
+TEST(JobWaits, OneBufferForBothIDsSurvivesARepetition)
+{
+    JobStage stage({.connection = {.automatic = true}});
+    char id[64] = "old";
+    stage.server.jobs.add({}, id);
+    stage.server.bend(interest_call, {.cut = Bend::Cut::before_reply, .times = 1});
+    EXPECT_EQ(JOBM_performActionAndWaitForNewJobID(stage.session, TESSARY_JOBACTION_DUPLICATE, id, id, nullptr), 0);
+    EXPECT_THAT(stage.server.jobs.ids(), ElementsAre("old", id));
+}
+
 TEST(JobWaits, WhatNeedsNoWaitOrCannotWorkReturnsAtOnce)
 {
     const std::string too_long(64, 'x');
