@@ -5,6 +5,7 @@
 
 #include "api/connection/connection.h"
 #include "api/connection/connection_record.h"
+#include "api/shared/owned.h"
 #include "core/debug.h"
 #include "layers.h"
 #include "services/ticket_id.h"
@@ -173,8 +174,8 @@ TessaryResult init_connect(ConnectSettings settings, TessaryServerHandle *handle
     // Nobody could close a connection without a place for its handle, or end an automatic one without its ticket.
     if ((!handle && !handle_out) || (settings.auto_reconnect && !ticket)) return TESSARY_RESULT_BAD_PARAM;
 
-    const CoreBlock name(tessary_core_strdup(settings.application_name));
-    const CoreBlock key(tessary_core_strdup(settings.application_key));
+    const Text name = copy_of(settings.application_name);
+    const Text key = copy_of(settings.application_key);
     settings.application_name = name.get();
     settings.application_key = key.get();
     if (settings.max_tries < 0) settings.max_tries = settings.auto_reconnect ? 0 : 2;
