@@ -44,7 +44,7 @@ int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandl
         operation.family->minor, time_limit(handle), record ? read(record->idle_timeout_secs) : 0, operation.push ? 1 : 0,
         confirmed ? "match" : operation.interface_fingerprint, ticket_of(operation, arguments), core_tag);
     reply.reset(answer);
-    if (operation.once && code != ZORPCORE_NO_CONNECTION) BodyRun::note_request();
+    if (operation.once && code != ZORPCORE_NO_CONNECTION && code != ZORPCORE_NOT_SENT) BodyRun::note_request();
     return code;
 }
 

@@ -138,6 +138,7 @@ TessaryResult tessary_client_trpc_map_return_codes(int32 code, TessaryServerHand
     switch (code) {
     case ZORPCORE_NO_CONNECTION:
     case ZORPCORE_CONNECTION_LOST: return TESSARY_RESULT_CONNECTION_FAILED;
+    case ZORPCORE_NOT_SENT:
     case ZORPCORE_NO_REPLY: return TESSARY_RESULT_TIMEOUT;
     case ZORPCORE_CANCELLED: return TESSARY_RESULT_CANCELED;
     case ZORPCORE_UNKNOWN_CALL: return TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;

@@ -135,6 +135,7 @@ struct Connection::Caller {
     enum News : std::uint32_t { answered = 1, to_read = 2, cancelled = 4 };
 
     std::uint32_t number = 0;
+    bool service = false; // one of the core's own calls, which tell the server of a state: better late than never
     Doorbell bell;
     bool waits = false; // and may be asked to read
     bool reads = false;
@@ -163,7 +164,7 @@ struct Connection::Message {
     const Kind kind;
     Bytes head;
     const View body;
-    bool begun = false; // some of it may have gone out
+    bool begun = false; // some of it has gone out, or it was left to the writing thread
 };
 
 // --- Set-up and end
@@ -279,7 +280,7 @@ void Connection::lose(const char *reason)
         if (std::exchange(lost_, true)) return;
         for (const auto &[number, caller] : callers_) {
             if (!caller) continue;
-            caller->code = ZORPCORE_CONNECTION_LOST;
+            caller->code = take_back(number) ? ZORPCORE_NO_CONNECTION : ZORPCORE_CONNECTION_LOST;
             caller->bell.ring(Caller::answered);
         }
         callers_.clear();
@@ -298,6 +299,7 @@ void Connection::lose(const char *reason)
 std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, HeapBlock &reply)
 {
     Caller caller;
+    caller.service = call.fingerprint.empty();
     const TicketWatch watch(limits.ticket, [&] { cancel(&caller); });
     const Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
     Message message(Kind::call, call, call.request);
@@ -311,12 +313,7 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
     message.set_call(caller.number);
 
     std::int32_t code = send(lock, message, patience, true);
-    if (code == 0)
-        code = wait_for_reply(lock, caller, patience);
-    else if (message.begun)
-        callers_[caller.number] = nullptr;
-    else
-        callers_.erase(caller.number);
+    code = code == 0 ? wait_for_reply(lock, caller, patience) : give_up(caller, message.begun, code);
     reply = std::move(caller.reply);
     return code;
 }
@@ -350,10 +347,20 @@ std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patien
 
     lock = enter();
     news |= caller.bell.take(); // nothing more can come from now on
-    const bool answered = news & Caller::answered;
-    if (!answered) callers_[caller.number] = nullptr;
+    code = news & Caller::answered ? caller.code : give_up(caller, true, code);
     if (caller.reads || news & Caller::to_read) pass_on_reading();
-    return answered ? caller.code : code;
+    return code;
+}
+
+// A request that hasn't gone out by now never will. The reply to any other is dropped when it comes.
+std::int32_t Connection::give_up(const Caller &caller, bool begun, std::int32_t code)
+{
+    if (begun && (caller.service || !take_back(caller.number))) {
+        callers_[caller.number] = nullptr;
+        return code;
+    }
+    callers_.erase(caller.number);
+    return code == ZORPCORE_NO_REPLY && !caller.service ? ZORPCORE_NOT_SENT : code;
 }
 
 // From any thread: its call is cancelled.
@@ -385,8 +392,9 @@ std::int32_t Connection::send(Lock &lock, Message &message, const Patience &pati
     if (lost_) return ZORPCORE_NO_CONNECTION;
 
     writing_ = true;
-    const std::int32_t code = flush(lock, &message, patience);
-    for (int round = 0; round < rounds && code == 0 && !out_.empty(); ++round)
+    std::int32_t code = backed_up() ? flush(lock, nullptr, patience) : 0;
+    if (code == 0) code = flush(lock, &message, patience);
+    for (int round = 0; round < rounds && code == 0 && !out_.empty() && !backed_up(); ++round)
         flush(lock, nullptr, {.until = Clock::now()}); // its own reply may be there
     stop_writing();
     return code == ZORPCORE_CONNECTION_LOST && !message.begun ? ZORPCORE_NO_CONNECTION : code;
@@ -401,7 +409,7 @@ std::int32_t Connection::flush(Lock &lock, Message *message, const Patience &pat
         lock = enter();
     }
     along_.clear();
-    along_.swap(out_);
+    if (message || !backed_up()) along_.swap(out_); // else it stays where it can be taken back
     lock.unlock();
 
     std::array<View, 4> parts{unsent_, along_};
@@ -447,8 +455,26 @@ void Connection::stop_writing()
     if (behind()) watch();
 }
 
+// The last writer didn't get rid of all that it had begun.
+bool Connection::backed_up() const { return !unsent_.empty() || stream_.unsent(); }
+
 // Something has to go out, and nobody is about it.
-bool Connection::behind() const { return !writing_ && !lost_ && (!out_.empty() || !unsent_.empty() || stream_.unsent()); }
+bool Connection::behind() const { return !writing_ && !lost_ && (!out_.empty() || backed_up()); }
+
+// False: the call's request isn't among those that were left, or no longer.
+bool Connection::take_back(std::uint32_t call)
+{
+    for (auto frame = out_.begin(); frame != out_.end();) {
+        const Header header = Header::read(&*frame);
+        const auto next = frame + Header::size + header.length;
+        if (header.call == call) {
+            out_.erase(frame, next);
+            return true;
+        }
+        frame = next;
+    }
+    return false;
+}
 
 // --- Reading
 

@@ -95,7 +95,10 @@ private:
 
     // With the lock held.
     void stop_writing();
+    bool backed_up() const;
     bool behind() const;
+    bool take_back(std::uint32_t call);
+    std::int32_t give_up(const Caller &caller, bool begun, std::int32_t code);
     void take_reply(Frame &frame);
     void take_event(Frame &frame);
     View open_event(Frame &frame) const;

@@ -150,6 +150,7 @@ enum {
     ZORPCORE_ONE_WAY = -60,         /* sent, and no reply is to come */
     ZORPCORE_BAD_COUNT = -88,
     ZORPCORE_NO_REPLY = -90,      /* none in time */
+    ZORPCORE_NOT_SENT = -91,      /* its time was up before it could go out; service calls say ZORPCORE_NO_REPLY */
     ZORPCORE_UNKNOWN_CALL = -100, /* the server doesn't have it */
     ZORPCORE_MALFORMED = -101,    /* it can't be read, or can't be sent */
     ZORPCORE_CANCELLED = -1027

@@ -380,11 +380,6 @@ public:
         say(make_frame(kind, call, write));
     }
     void say(View bytes) { stream_->send(bytes); }
-
-    int32 uid = 0;
-    std::uint32_t call = 0;
-
-private:
     void receive(std::span<char> into)
     {
         while (!into.empty()) {
@@ -394,6 +389,10 @@ private:
         }
     }
 
+    int32 uid = 0;
+    std::uint32_t call = 0;
+
+private:
     printserver::Listener listener_{0};
     std::promise<printserver::Socket> arrived_;
     std::optional<printserver::Stream> stream_;
@@ -455,6 +454,41 @@ TEST(SlowServer, StillGetsWhatWasGivenUpHalfway)
     EXPECT_EQ(heard(), "next");
     server.say(Kind::reply, server.call, [](Writer &to) { to.number(5); });
     EXPECT_EQ(waiting.get(), 5);
+}
+
+TEST(SlowServer, NeverGetsWhatWasGivenUpBehindAStalledWrite)
+{
+    Puppet server;
+    const std::string text(32 << 20, 'x');
+    const std::vector<Value> large{Value::of(std::string_view(text))};
+    Background stalled([&](TessaryNBTicket *ticket) { return call(server.uid, "stalled", large, {.ticket = ticket}).code; });
+    Bytes rest(server.hear_beginning(Kind::call));
+    auto patient = std::async(std::launch::async, [&] { return call(server.uid, "patient").code; });
+    auto outlasting = std::async(std::launch::async, [&] { return call(server.uid, "outlasting", {}, {.total = 2}).code; });
+    EXPECT_EQ(call(server.uid, "impatient", {}, {.total = 1}).code, ZORPCORE_NOT_SENT);
+    nb_cancel(&stalled.ticket);
+    EXPECT_EQ(stalled.code(), ZORPCORE_CANCELLED);
+    EXPECT_EQ(outlasting.get(), ZORPCORE_NOT_SENT);
+
+    server.receive(rest);
+    const Bytes next = server.hear(Kind::call);
+    EXPECT_EQ(protocol::Call::read(next)->name, "patient");
+    server.say(Kind::reply, server.call, [](Writer &to) { to.number(5); });
+    EXPECT_EQ(patient.get(), 5);
+}
+
+TEST(SlowServer, CannotHaveGotWhatStillWaitedWhenItWent)
+{
+    Puppet server;
+    const std::string text(32 << 20, 'x');
+    auto stalled =
+        std::async(std::launch::async, [&] { return call(server.uid, "x", {Value::of(std::string_view(text))}).code; });
+    server.hear_beginning(Kind::call);
+    auto waiting = std::async(std::launch::async, [&] { return call(server.uid, "x").code; });
+    std::this_thread::sleep_for(50ms); // until it has left its request; the answer is the same before that
+    tessary_trpc_io_disconnect(server.uid);
+    EXPECT_EQ(stalled.get(), ZORPCORE_CONNECTION_LOST);
+    EXPECT_EQ(waiting.get(), ZORPCORE_NO_CONNECTION);
 }
 
 TEST(SlowServer, DelaysNobodyWhoHasAReply)

@@ -75,6 +75,23 @@ TEST_F(ServerControl, IsNoSuccessWithoutItsRequest)
     EXPECT_EQ(trpc_blocking_SERVER_restart(handle, nullptr), -9) << "lost after the outer layers have looked";
 }
 
+TEST_F(ServerControl, IsNoSuccessBehindAStalledWrite)
+{
+    std::promise<void> go_on;
+    server.teach("DL_pushBuffer", [held = go_on.get_future().share()](const auto &) { return held.wait(), Answer::result(0); });
+    TessarySessionHandle job{1, handle};
+    const std::string data(12 << 20, 'x');
+    INIT_setIdleTimeout(handle, 1, nullptr);
+    EXPECT_EQ(trpc_physical_DL_pushBuffer(&job, data.data(), 1, nullptr), TESSARY_RESULT_NO_RETURN); // the server reads no more
+    EXPECT_EQ(trpc_physical_DL_pushBuffer(&job, data.data(), 12 << 20, nullptr), TESSARY_RESULT_TIMEOUT);
+    EXPECT_EQ(SERVER_restart(handle, nullptr), TESSARY_RESULT_TIMEOUT);
+
+    go_on.set_value();
+    INIT_setIdleTimeout(handle, 0, nullptr);
+    EXPECT_EQ(SERVER_reboot(handle, nullptr), 0);
+    EXPECT_TRUE(server.log("SERVER_restart").empty());
+}
+
 TEST_F(ServerControl, IsNotStoppedByACancel)
 {
     server.bend("SERVER_shutdown", {.hold = true});
