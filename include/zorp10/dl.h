@@ -106,7 +106,8 @@ ZORP_REMOTE TessaryResult DL_cancel5(TessarySessionHandle *handle, ZORP_TICKET);
  * Like all sends it moves pieces of 256 KiB. Where the server's interface has version 1.5 or later they are pushed
  * without an answer, and the server is asked once at the end; otherwise each is acknowledged. A busy server is waited
  * for without a limit. The ticket shows up to 99 percent. Cancelling it cancels the job after the piece that is on its
- * way; a failure leaves the session open. */
+ * way. A failure leaves the session open, and so does a cancel that comes after the last piece, although the result is
+ * TESSARY_RESULT_CANCELED. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeBuffer(
     TessarySessionHandle *handle,
     ZORP_ARRAY(const char, buf, length),
@@ -129,7 +130,8 @@ ZORP_CLIENT TessaryResult DL_checkError(TessarySessionHandle *handle, ZORP_TICKE
  *   TESSARY_RESULT_FILE_NOT_FOUND   it can't be opened; a line on standard error says why, and the job is untouched
  *   TESSARY_RESULT_CANCELED         also when it can't be read; the job has been cancelled then
  *   TESSARY_RESULT_DISK_FULL        after pushes the job has been cancelled, after acknowledged pieces it hasn't
- * The percentage is that of the file's size at the start: it stays 0 for a pipe, and passes 99 for a file that grows. */
+ * The percentage is that of the file's size at the start: it stays 0 for a pipe, and passes 99 for a file that grows. A
+ * cancel doesn't end the wait for a pipe: its writer has to write or close. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeFile(TessarySessionHandle *handle, const char *fileName, ZORP_TICKET);
 
 /* utf8filepath makes no difference: a path is opened as it is. */

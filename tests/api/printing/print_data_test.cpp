@@ -1,6 +1,8 @@
 // Buffers and files on their way into a job.
 #include <atomic>
 #include <csignal>
+#include <future>
+#include <thread>
 
 #include <sys/stat.h>
 
@@ -236,6 +238,43 @@ TEST_F(PrintData, ProgressOfARangeIsThatOfTheWholeFile)
     EXPECT_EQ(ticket.result(), TESSARY_RESULT_OK);
     ticket.end();
     EXPECT_THAT(ticket.percents, ElementsAre(FloatEq(24.75F), FloatEq(49.5F), testing::_));
+}
+
+TEST_F(PrintData, AFileThatGrowsIsSentToItsNewEnd)
+{
+    PrintJob job(*this, Way::acknowledged);
+    fill(file, "soup");
+    server.bend("DL_writeBuffer", {.hold = true});
+    WatchedTicket ticket;
+    ASSERT_EQ(DL_writeFile(job, file.c_str(), ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("DL_writeBuffer"));
+    ticket.watch();
+    std::ofstream(file, std::ios::app) << "fish";
+    server.release("DL_writeBuffer");
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_OK);
+    EXPECT_EQ(job.data(), "soupfish");
+    ticket.end();
+    EXPECT_THAT(ticket.percents, ElementsAre(FloatEq(99), FloatEq(198), testing::_));
+}
+
+TEST_F(PrintData, ASignalDoesNotEndARead)
+{
+    struct sigaction interrupting {};
+    interrupting.sa_handler = [](int) {};
+    sigaction(SIGUSR1, &interrupting, nullptr);
+    PrintJob job(*this, Way::pushed);
+    const std::string path = local / "pipe";
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    const auto feeder = std::async(std::launch::async, [&, sender = pthread_self()] {
+        std::ofstream pipe(path);
+        for (const char letter : std::string_view("interrupted")) {
+            pipe << letter << std::flush;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10)); // most often it is back in its read by then
+            pthread_kill(sender, SIGUSR1);
+        }
+    });
+    EXPECT_EQ(DL_writeFile(job, path.c_str(), nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(job.data(), "interrupted");
 }
 
 TEST_F(PrintData, AMissingSourceLeavesTheJobAndAnUnreadableOneCancelsIt)
