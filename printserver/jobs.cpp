@@ -20,9 +20,8 @@ Attributes selected_keys(Attributes job, const Attributes &selection)
 }
 
 // Gives the change as it is announced: with the values that its entries have now.
-Attribute merge_entry(Attributes &list, const Attribute &change)
+Attribute merge_entry(Attribute &entry, const Attribute &change)
 {
-    Attribute &entry = list[change.key];
     if (change.value || !change.nested) entry.value = change.value;
     entry.locked = change.locked;
     Attribute announced{entry.key, entry.value, std::nullopt, entry.locked};
@@ -31,7 +30,14 @@ Attribute merge_entry(Attributes &list, const Attribute &change)
     if (!entry.nested) entry.nested.emplace();
     announced.value = entry.value.value_or(""); // none would tell of a removal
     announced.nested.emplace();
-    for (const Attribute &below : change.nested->entries) announced.nested->entries.push_back(merge_entry(*entry.nested, below));
+    std::vector<Attribute> &entries = entry.nested->entries;
+    std::unordered_map<std::string, std::size_t> places; // a nested list may be long: a job's children, or its pages
+    for (std::size_t i = 0; i < entries.size(); ++i) places.emplace(entries[i].key, i);
+    for (const Attribute &below : change.nested->entries) {
+        const auto [place, is_new] = places.emplace(below.key, entries.size());
+        if (is_new) entries.push_back({below.key});
+        announced.nested->entries.push_back(merge_entry(entries[place->second], below));
+    }
     return announced;
 }
 
@@ -142,7 +148,7 @@ void Jobs::merge(const std::string &id, const Attributes &changes)
     for (const Attribute &change : changes.entries) {
         const bool removes = !change.value && !change.nested;
         if (removes) attributes.erase(change.key);
-        announced.entries.push_back(removes ? change : merge_entry(attributes, change));
+        announced.entries.push_back(removes ? change : merge_entry(attributes[change.key], change));
     }
     if (announced.entries.empty()) return;
     const std::int32_t device = device_of(attributes);

@@ -4,6 +4,7 @@
 #include "clock.h"
 #include "configuration.h"
 #include "devices.h"
+#include "containers.h"
 #include "directory.h"
 #include "feature_list.h"
 #include "files.h"
@@ -42,6 +43,7 @@ public:
     JobResources job_resources{*this, jobs, files};
     ServerControl control{*this, settings, configuration};
     Printing printing{*this, jobs, files};
+    Containers containers{*this, jobs, files, printing, settings};
     Clock clock{*this, control};
     ServerStatus status{*this, control};
     JobLocks job_locks{*this, jobs};

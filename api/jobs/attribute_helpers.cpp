@@ -23,6 +23,12 @@ int32 find_key(TessaryAttributes *list, const char *key, char **value)
     return 1;
 }
 
+TessaryAttributes *jobm_find_subattrs(TessaryAttributes *list, const char *key)
+{
+    const int32 index = jobm_find_attr_index(list, key);
+    return index >= 0 ? Entries(list)[index].nested : nullptr;
+}
+
 TessaryAttributes *create_blank_attr(int32 count)
 try {
     if (count < 0) return nullptr;

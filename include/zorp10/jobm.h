@@ -595,6 +595,9 @@ ZORP_REMOTE TessaryResult JOBM_deletePreparse(
     boolean unset_attributes,
     ZORP_TICKET);
 
+/* Announces that a merged document has changed, by an event of class 69080 with the value 3 and the job's ID, for
+ * programs that listen to the server. The job isn't looked at, and the result doesn't tell whether the event went
+ * out. */
 ZORP_CLIENT TessaryResult JOBM_refreshPreparse(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
 
 /* The order of a queue, its front first. Release it with freeStringList. */
@@ -821,8 +824,27 @@ ZORP_REMOTE TessaryResult JOBM_getGroupInfo(
 /* Releases one record with its name and values; release the array with tessary_free. */
 ZORP_RELEASE void JOBM_freeGroupInfo(TessaryJobGroupInfo *group_info);
 
-/* Container jobs: jobs that hold other jobs, their children, which keep their IDs. */
-ZORP_CLIENT TessaryResult JOBM_newContainerJob(
+/* Container jobs: jobs that hold other jobs, their children, which keep their IDs. There are three types: the
+ * original one with a layout, the merged document and the batch list. The usual course is to claim the jobs with
+ * JOBM_lockContainerGroup, make or update the container, and unlock them; no other operation looks at that claim.
+ *
+ * The grouping stands in attributes. A container has "containerJob", whose value is "", "merge" or "batch" and whose
+ * nested list holds each child's ID under its tag, and "OvJobEditorCreated", the server's time of its last change as
+ * seconds:microseconds. A child has "inContainer" with its container's ID. An original container also shares the
+ * settings of three scopes of device 0. It takes of each key the first value that one of its first children has;
+ * after that:
+ *   "containerpriority"  a child that joins gets the container's values
+ *   "containeronly"      children lose theirs; one that leaves in an update gets the container's
+ *   "childpriority"      a child that joins gets the container's where it has none
+ *
+ * These operations make many calls, between which other clients see the work half done. They report no progress, and
+ * a cancel doesn't stop them: the result is TESSARY_RESULT_CANCELED with everything done and every output set. A
+ * NULL among the IDs or tags of the children is TESSARY_RESULT_BAD_PARAM. A child that the server doesn't know is
+ * listed like any other.
+ *
+ * This one makes an original container from a JDF layout: JOBM_createContainerJobFile, then
+ * JOBM_assembleContainerJob with as many of the children as the server gave tags for. */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_newContainerJob(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     int32 n_jobs,
@@ -832,7 +854,15 @@ ZORP_CLIENT TessaryResult JOBM_newContainerJob(
     ZORP_NEW char **container_job_id,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_assembleContainerJob(
+/* Submits a new job to the logical printer "hold" and makes the jobs its children. jobfile is the server's path of
+ * its data, from JOBM_createContainerJobFile or JOBM_createMergedDocumentFile; for a batch list it is the data
+ * itself. The first form makes an original container.
+ *
+ * Release *container_job_id with tessary_free whatever the result: it is set as soon as the container exists. With
+ * TESSARY_RESULT_CONNECTION_FAILED or TESSARY_RESULT_TIMEOUT not all children may know of it then. A failure without
+ * an ID has touched no child, but may leave the new job on the server. So that there is never a second one, the
+ * operations that make a container aren't repeated after a lost connection once they have asked for the job. */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_assembleContainerJob(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     ZORP_ARRAY(char *, child_job_tags, n_jobs),
@@ -843,7 +873,7 @@ ZORP_CLIENT TessaryResult JOBM_assembleContainerJob(
     ZORP_NEW char **container_job_id,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_assembleContainerJob2(
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_assembleContainerJob2(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     ZORP_ARRAY(char *, child_job_tags, n_jobs),
@@ -855,7 +885,9 @@ ZORP_CLIENT TessaryResult JOBM_assembleContainerJob2(
     ZORP_NEW char **container_job_id,
     ZORP_TICKET);
 
-/* The server makes the file from which a container can be assembled, and a tag for each child. */
+/* The server makes the file from which an original container can be assembled, and a tag for each child. *n_jobs is
+ * the number of IDs before the call and that of the tags after it. Release them with freeStringList, and the path
+ * with tessary_free. Nobody removes the file. */
 ZORP_REMOTE TessaryResult JOBM_createContainerJobFile(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -865,6 +897,12 @@ ZORP_REMOTE TessaryResult JOBM_createContainerJobFile(
     ZORP_NEW char **jobfile,
     ZORP_TICKET);
 
+/* The children in their order: that of the list for an original container, and for the other types that of the tags,
+ * if these are the hexadecimal numbers from 0 on. Entries whose key begins with "." are no children. Release both
+ * arrays with freeStringList; without children they are NULL. Only container_type may be NULL.
+ *
+ * A job that is no container gives TESSARY_RESULT_ITEM_NOT_FOUND with NULL, 0 and the original type. When the job
+ * can't be read, no output is written. */
 ZORP_CLIENT TessaryResult JOBM_getContainerContents(
     TessarySessionHandle *session,
     const char *containerJobID,
@@ -882,7 +920,15 @@ ZORP_CLIENT TessaryResult JOBM_getContainerContents2(
     ZORP_OUT TessaryContainerJobType *container_type,
     ZORP_TICKET);
 
-/* The container's children are those in the list from now on. */
+/* The container's children are those in the list from now on; children that stay aren't written. With n_jobs below 1
+ * it is no container any more. jobfile replaces its source, as in an assembly; NULL leaves that alone. Unless it is
+ * a batch list, its raster is discarded. A merged document also loses its cached preview, and is announced as by
+ * JOBM_refreshPreparse.
+ *
+ * A job that is no container gives TESSARY_RESULT_ITEM_NOT_FOUND. When the server refuses the new list, the old one
+ * is put back and no child is touched, but a replaced source stays. When an original container without children
+ * refuses the settings of its first ones, that is the result, with everything else done. Once the list is being
+ * written, a lost connection ends the update: list and children may then disagree. */
 ZORP_CLIENT TessaryResult JOBM_updateContainerJob(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -892,12 +938,16 @@ ZORP_CLIENT TessaryResult JOBM_updateContainerJob(
     const char *container_job_id,
     ZORP_TICKET);
 
+/* The children become ordinary jobs, and so does the container unless it is deleted. They get no settings back. A
+ * step that fails doesn't stop the others, and the last failure is the result. TESSARY_RESULT_ACTION_NOT_SUPPORTED,
+ * with nothing changed: the job has no children, is no container, or couldn't be read. */
 ZORP_CLIENT TessaryResult JOBM_removeContainer(
     TessarySessionHandle *session,
     const char *JobID,
     boolean delete_container,
     ZORP_TICKET);
 
+/* The whole layout as a text. Release it with tessary_free. */
 ZORP_REMOTE TessaryResult JOBM_getContainerLayout(
     TessarySessionHandle *session,
     const char *JobID,
@@ -910,14 +960,18 @@ ZORP_REMOTE TessaryResult JOBM_updateContainerLayout(
     const char *new_layout_data,
     ZORP_TICKET);
 
-/* remote_file is a path on the server. */
+/* The job's source becomes the file that has this path on the server. */
 ZORP_REMOTE TessaryResult JOBM_updateSourceData(
     TessarySessionHandle *session,
     const char *JobID,
     const char *remote_file,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_createBatchListContainerJob(
+/* An assembly and an update for batch lists, which write the tags and the run list themselves: the line "#RUNLIST",
+ * then each child's position as "0000", "0001" and so on. An update overwrites the old run list, and fills what is
+ * left of it with "#". After a success each child of the new list is announced by an event of class 69080 with the
+ * value 2 and its ID. */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_createBatchListContainerJob(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
     int32 n_jobs,
@@ -933,6 +987,8 @@ ZORP_CLIENT TessaryResult JOBM_updateBatchListContainerJob(
     const char *container_job_id,
     ZORP_TICKET);
 
+/* Like JOBM_createContainerJobFile, for one document that the server merges from those of the children. Hand path
+ * and tags to JOBM_assembleContainerJob2 with TESSARY_CJTYPE_MERGE_DOC, or to JOBM_updateContainerJob. */
 ZORP_CLIENT TessaryResult JOBM_createMergedDocumentFile(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -941,6 +997,8 @@ ZORP_CLIENT TessaryResult JOBM_createMergedDocumentFile(
     ZORP_NEW char **jobfile,
     ZORP_TICKET);
 
+/* Tells the server that each child of a merged document was replaced by the job at the same index, as after a
+ * restore from an archive. It changes no attribute. */
 ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
     TessarySessionHandle *session,
     const char *JobID,
@@ -949,7 +1007,12 @@ ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
     int32 n_jobs,
     ZORP_TICKET);
 
-/* Claims jobs for one container, all of them or none. */
+/* Claims jobs for one container, all of them or none, by the lock flag "container". existing_container is the one
+ * that they may be in already, or NULL. TESSARY_RESULT_ITEM_NOT_FOUND: a job is missing. Otherwise
+ * TESSARY_RESULT_BUSY: a job has the flag, also if it is named twice, or is in another container. Two clients that
+ * claim the same jobs at once may both fail.
+ *
+ * A failed claim clears the flags that it has set and no others; those that a lost connection leaves stay set. */
 ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -957,6 +1020,7 @@ ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
     const char *existing_container,
     ZORP_TICKET);
 
+/* Clears the flag of each job, whoever has set it. What the server answers is not told. */
 ZORP_CLIENT TessaryResult JOBM_unlockContainerGroup(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -1114,7 +1178,7 @@ ZORP_REMOTE TessaryResult JOBM_getSourceFilename(
     TessarySessionHandle *session,
     const char *job_id,
     int32 subfile_index,
-    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_OUT ZORP_SIZE(512) ZORP_WHOLE char *remote_path,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getSourceDirectoryPath(

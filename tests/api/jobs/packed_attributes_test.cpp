@@ -117,6 +117,10 @@ TEST(ListHelpers, FindTheFirstEntryAndPassOverBlankOnes)
     EXPECT_EQ(find_key(list, "key", &copy), 1);
     for (const char *const key : {"Key", "", static_cast<const char *>(nullptr)}) EXPECT_EQ(find_key(list, key, &copy), 0);
     EXPECT_EQ(jobm_find_attr_val(nullptr, "key"), nullptr);
+    list->subattrs[2] = create_blank_attr(0);
+    EXPECT_EQ(jobm_find_subattrs(list, "key"), nullptr);
+    list->subattrs[1] = create_blank_attr(0);
+    EXPECT_EQ(jobm_find_subattrs(list, "key"), list->subattrs[1]);
     freeTessaryAttributes(list);
     EXPECT_STREQ(copy, "1");
     tessary_free(copy);

@@ -1,0 +1,57 @@
+#include "api/containers/model.h"
+
+namespace zorp10::containers {
+
+const char *text_of(TessaryContainerJobType type)
+{
+    return type == TESSARY_CJTYPE_MERGE_DOC ? "merge" : type == TESSARY_CJTYPE_BATCH_LIST ? "batch" : "";
+}
+
+TessaryContainerJobType type_named(const char *text)
+{
+    for (const TessaryContainerJobType type : {TESSARY_CJTYPE_MERGE_DOC, TESSARY_CJTYPE_BATCH_LIST})
+        if (text && std::string_view(text) == text_of(type)) return type;
+    return TESSARY_CJTYPE_ORIGINAL;
+}
+
+// Keys that begin with a full stop are kept free for other uses.
+std::optional<Children> children_in(const TessaryAttributes *attributes)
+{
+    const auto container = first_entry(attributes, container_key);
+    if (!container || !container->nested) return std::nullopt;
+    Children children;
+    for (const Attribute entry : Entries(container->nested))
+        if (entry.key && entry.key[0] != '.' && entry.value) children.push_back({entry.key, entry.value});
+    return children;
+}
+
+AttributeList container_attribute(const char *type_text, const Children &children)
+{
+    ListBuilder list;
+    for (const Child &child : children) list.add(child.tag, child.id);
+    return ListBuilder().add(container_key, type_text, false, list.finish()).finish();
+}
+
+void hand_over(const Children &children, char ***child_ids, char ***child_tags, int32 *child_count)
+{
+    clear(child_ids, child_tags, child_count);
+    if (children.empty()) return;
+    auto ids = OwnedArray<char *>::of_zeros(children.size());
+    auto tags = OwnedArray<char *>::of_zeros(children.size());
+    for (std::size_t i = 0; i < children.size(); ++i) {
+        ids[i] = new_text(children[i].id).release();
+        tags[i] = new_text(children[i].tag).release();
+    }
+    ids.hand_to(child_ids, child_count);
+    tags.hand_to(child_tags);
+}
+
+TessaryResult extract_container_attributes(const TessaryAttributes *attributes, char ***child_ids, char ***child_tags,
+                                           int32 *child_count)
+{
+    const auto children = children_in(attributes);
+    hand_over(children.value_or(Children()), child_ids, child_tags, child_count);
+    return children ? TESSARY_RESULT_OK : TESSARY_RESULT_ITEM_NOT_FOUND;
+}
+
+} // namespace zorp10::containers

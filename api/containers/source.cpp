@@ -1,0 +1,46 @@
+#include "api/containers/source.h"
+
+#include "api/shared/owned.h"
+#include "api/shared/results.h"
+#include "api/shared/session.h"
+
+namespace zorp10::containers {
+namespace {
+
+// A write never shortens a file, so what is left of the old text becomes one line of comment.
+TessaryResult write_padded(TessarySessionHandle *files, const char *path, std::string_view text, int32 old_length)
+{
+    const int64 size = std::max<int64>(std::ssize(text), old_length);
+    if (size == 0) return TESSARY_RESULT_OK;
+    const Text buffer(std::in_range<int32>(size) ? static_cast<char *>(tessary_core_malloc(static_cast<int32>(size))) : nullptr);
+    if (!buffer) return TESSARY_RESULT_GENERAL_FAILURE;
+    *std::fill_n(buffer.get(), size - 1, '#') = '\n';
+    std::ranges::copy(text, buffer.get());
+    return FT_write(files, path, buffer.get(), 0, static_cast<int32>(size), nullptr);
+}
+
+// In place: an upload would delete the file first, and leave the job without a source meanwhile.
+TessaryResult overwrite_source(TessarySessionHandle *session, const char *job_id, std::string_view text)
+{
+    Session files(session->server_handle, FT_openSession, FT_closeSession);
+    if (failed(files.result())) return files.result();
+
+    char path[512] = "";
+    if (const TessaryResult named = JOBM_getSourceFilename(session, job_id, 0, path, nullptr); failed(named)) return named;
+    if (!*path) return TESSARY_RESULT_PROTOCOL_ERROR;
+
+    int32 length = -1;
+    if (const TessaryResult measured = FT_getFileLength(files, path, &length, nullptr); failed(measured)) return measured;
+    return length < 0 ? TESSARY_RESULT_PROTOCOL_ERROR : write_padded(files, path, text, length);
+}
+
+} // namespace
+
+TessaryResult replace_source(TessarySessionHandle *session, const char *container, TessaryContainerJobType type,
+                             const char *jobfile)
+{
+    if (type == TESSARY_CJTYPE_BATCH_LIST) return overwrite_source(session, container, jobfile);
+    return JOBM_updateSourceData(session, container, jobfile, nullptr);
+}
+
+} // namespace zorp10::containers
