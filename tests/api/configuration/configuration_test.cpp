@@ -407,22 +407,24 @@ TEST(ConfigurationFaults, ASaveThatStartsAgainAsksForAllItsCategories)
     first_reply.hold = true;
     first_reply.times = 1;
     stage.server.bend(save.request, first_reply);
-    bool has_stopped = false;
+    std::atomic<bool> has_stopped = false;
     Ticket ticket;
     app.ticket = ticket;
 
     auto stop_after_first_step = [&] {
         float32 percent = 0;
         NB_checkTicket(app.ticket, &percent, nullptr, nullptr);
-        if (percent < 69 || std::exchange(has_stopped, true)) return;
+        if (percent < 69 || has_stopped) return;
         stage.server.stop();
+        has_stopped = true;
         EXPECT_TRUE(comes_true([&] { return zorp10::read(tessary_get_tshx(stage.handle)->fubar) != 0; }));
     };
     ASSERT_EQ(app.save(), 0);
     NB_registerProgressCallback(ticket, 1, 0, &stop_after_first_step,
                                 [](char *stop) { (*reinterpret_cast<decltype(stop_after_first_step) *>(stop))(); });
     stage.server.release(save.request);
-    EXPECT_TRUE(comes_true([&] { return zorp10::read(stage.handle->last_call) == std::string_view("FT_openSession"); }));
+    const auto has_gone_on = [&] { return zorp10::read(stage.handle->last_call) == std::string_view("FT_openSession"); };
+    EXPECT_TRUE(comes_true([&] { return has_stopped && has_gone_on(); }));
     stage.server.start();
 
     EXPECT_EQ(ticket.result(), 0);
