@@ -24,11 +24,12 @@ std::vector<const char *> without(const Children &children, const Children &othe
     return ids;
 }
 
-// The new list is written with the container's own text, which may be one that this library doesn't know.
+// The new list is written with the container's own text, which may be one that this library doesn't know. While another
+// client's update has dropped the list there is no text, and that mustn't make an original container of it.
 Text type_text(TessarySessionHandle *session, const char *container, const Contents &before)
 {
     Text text;
-    if (failed(JOBM_getJobAttribute(session, container, container_key, text.out(), nullptr)))
+    if (failed(JOBM_getJobAttribute(session, container, container_key, text.out(), nullptr)) || !text)
         text = copy_of(value_of(before.attributes.get(), container_key));
     return text ? std::move(text) : new_text("");
 }

@@ -103,9 +103,11 @@ TEST_F(Failures, AnUnansweredWriteOnAChildEndsTheOperation)
 TEST_F(Failures, AnUpdateKeepsTheTypeAndTheValuesThatItCannotRead)
 {
     given("merge", {"A"});
-    server.bend("JOBM_getJobAttribute", answering(refused));
-    EXPECT_EQ(update({"B"}), TESSARY_RESULT_OK);
-    EXPECT_EQ(value("X", "containerJob"), "merge");
+    for (const TessaryResult without_value : {refused, TESSARY_RESULT_OK}) {
+        server.bend("JOBM_getJobAttribute", answering(without_value));
+        EXPECT_EQ(update({"B"}), TESSARY_RESULT_OK);
+        EXPECT_EQ(value("X", "containerJob"), "merge");
+    }
 
     server.jobs.merge("X", {{"containerJob", ""}, {"toner saving", "the container's"}});
     for (const auto &[child, answer, kept] :
@@ -173,6 +175,7 @@ TEST(Cuts, LeaveAtMostOneNewJobAndNoSuccessWithUnmarkedChildren)
             sweep({Fault::cut_after_work}, options, [create](Round &round) {
                 Workbench bench(round);
                 const TessaryResult result = round.disturb([&] { return (bench.*create)({"A"}); });
+                EXPECT_THAT(result, testing::AnyOf(TESSARY_RESULT_OK, TESSARY_RESULT_CONNECTION_FAILED));
                 EXPECT_LE(round.server.jobs.ids().size(), 5U);
                 if (result == TESSARY_RESULT_OK) {
                     EXPECT_THAT(bench.marked(), ElementsAre("A"));
