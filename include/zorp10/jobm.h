@@ -840,7 +840,7 @@ ZORP_RELEASE void JOBM_freeGroupInfo(TessaryJobGroupInfo *group_info);
  * These operations make many calls, between which other clients see the work half done. They report no progress, and
  * a cancel doesn't stop them: the result is TESSARY_RESULT_CANCELED with everything done and every output set. A
  * NULL among the IDs or tags of the children is TESSARY_RESULT_BAD_PARAM. A child that the server doesn't know is
- * listed like any other.
+ * listed like any other, and making or updating a container doesn't fail when the server refuses a write on a child.
  *
  * This one makes an original container from a JDF layout: JOBM_createContainerJobFile, then
  * JOBM_assembleContainerJob with as many of the children as the server gave tags for. */
