@@ -43,7 +43,8 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_sendThumbnailEvents(TessarySessio
 
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_getPreflightResultFile(TessarySessionHandle *session, boolean generate,
                                                                       const char *job_id,
-                                                                      ZORP_OUT ZORP_SIZE(512) char *result_file, ZORP_TICKET);
+                                                                      ZORP_OUT ZORP_SIZE(512) ZORP_WHOLE char *result_file,
+                                                                      ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_checkRipDuplication(ZORP_INOUT TessaryServerHandle *server_handle,
                                                                    ZORP_OUT boolean *dup_flag, ZORP_TICKET);

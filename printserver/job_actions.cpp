@@ -62,6 +62,8 @@ void JobActions::perform(const std::string &id, TessaryJobAction action)
 {
     const auto held = lock();
     jobs_.known(id);
+    for (const Interceptor &interceptor : interceptors_)
+        if (interceptor(id, action)) return;
     switch (action) {
     case TESSARY_JOBACTION_RIP:
     case TESSARY_JOBACTION_RUSH_RIP: return rip(job_to_rip(id));
@@ -113,6 +115,12 @@ void JobActions::rip(const std::string &id)
 {
     jobs_.set(id, "status", "waiting to rip");
     holds_rips_ ? jobs_.set(id, "status", "ripping") : printing_.rip(id);
+}
+
+void JobActions::intercept(Interceptor interceptor)
+{
+    const auto held = lock();
+    interceptors_.push_back(std::move(interceptor));
 }
 
 void JobActions::hold_rips(bool held)

@@ -18,6 +18,10 @@ public:
     std::string duplicate(const std::string &id, const Attributes &changes = {});
     std::vector<std::string> queue(JobQueue which) const; // its front first
 
+    // For jobs that another service treats in its own way. Asked under the lock before every action; true: it has done it.
+    using Interceptor = std::function<bool(const std::string &id, TessaryJobAction action)>;
+    void intercept(Interceptor interceptor);
+
     void hold_rips(bool held);  // jobs stay in "ripping" until this is taken back
     void refuse_proof_prints(); // with TESSARY_RESULT_BAD_PARAM, as older servers do
 
@@ -40,6 +44,7 @@ private:
     Files &files_;
     Printing &printing_;
     JobLocks &locks_;
+    std::vector<Interceptor> interceptors_;
     bool holds_rips_ = false;
     bool knows_proof_prints_ = true;
 };

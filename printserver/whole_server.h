@@ -16,6 +16,7 @@
 #include "job_resources.h"
 #include "jobs.h"
 #include "server_control.h"
+#include "previews.h"
 #include "printing.h"
 #include "logical_printers.h"
 #include "server_status.h"
@@ -48,6 +49,7 @@ public:
     ServerStatus status{*this, control};
     JobLocks job_locks{*this, jobs};
     JobActions job_actions{*this, jobs, files, printing, job_locks};
+    Previews previews{*this, jobs, files, settings, printing, job_actions};
 };
 
 } // namespace printserver

@@ -1,10 +1,17 @@
 #pragma once
 
-#include "zorpcore.h"
+#include "services/call.h"
 
 namespace zorp10 {
 
 // What a record's field fubar says. Calls are let through only while it is connected. One that is given up stays so.
 enum ConnectionState : int32 { connected = 0, given_up = 1, not_ready = 2222, disconnected = 3333 };
+
+// A lost connection of this handle is being re-established, or will be.
+inline bool is_kept_alive(TessaryServerHandle *handle)
+{
+    tshx *const record = tessary_get_tshx(handle);
+    return record && read(record->reconnect_ticket) && read(record->fubar) != given_up;
+}
 
 } // namespace zorp10

@@ -39,12 +39,6 @@ private:
     bool has_run_ = false;
 };
 
-bool is_kept_alive(TessaryServerHandle *handle)
-{
-    tshx *const record = tessary_get_tshx(handle);
-    return record && read(record->reconnect_ticket) && read(record->fubar) != given_up;
-}
-
 // Any state of a NULL handle will do.
 Slot attempt(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, Counts &counts)
 {

@@ -1,6 +1,5 @@
 #include "api/settings/scope_keys.h"
 
-#include "api/shared/owned.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
 
@@ -22,21 +21,30 @@ Texts defaults_of(TessarySessionHandle *session, const Texts &keys)
 
 } // namespace
 
+ScopeKeys zorp10::read_scope_keys(TessaryServerHandle *server, const char *scope, bool with_defaults)
+{
+    Session session(server, ATTR_openSession, ATTR_closeSession);
+    if (failed(session.result())) return {session.result(), session.result()};
+
+    Texts keys;
+    *keys.count_out() = -1; // stays when no reply comes: only a reply can say that there are none
+    TessaryResult listing = ATTR_getAttributeKeys(session, 0, scope, keys.out(), nullptr, nullptr, keys.count_out(), nullptr);
+    if (!failed(listing) && keys.count() != std::ssize(keys)) listing = TESSARY_RESULT_PROTOCOL_ERROR;
+    Texts defaults = with_defaults && keys.size() > 0 ? defaults_of(session, keys) : Texts();
+    return {listing, session.close(), std::move(keys), std::move(defaults)};
+}
+
 TessaryResult get_interesting_keys2(TessaryServerHandle *server_handle, char ***keys, char ***defaults, int32 *count,
                                     const char *scope)
 try {
     clear(keys, count);
     if (!keys || !count) return TESSARY_RESULT_BAD_PARAM;
-    Session session(server_handle, ATTR_openSession, ATTR_closeSession);
-    if (failed(session.result())) return session.result();
-
-    Texts listed;
-    ATTR_getAttributeKeys(session, 0, scope, listed.out(), nullptr, nullptr, listed.count_out(), nullptr);
-    if (listed.size() > 0) {
-        if (defaults) defaults_of(session, listed).hand_to(defaults);
-        listed.hand_to(keys, count);
+    ScopeKeys read = read_scope_keys(server_handle, scope, defaults != nullptr);
+    if (read.keys.size() > 0) {
+        read.defaults.hand_to(defaults);
+        read.keys.hand_to(keys, count);
     }
-    return session.close();
+    return read.session;
 } catch (const std::bad_alloc &) {
     return TESSARY_RESULT_SYSTEM_ERROR;
 }

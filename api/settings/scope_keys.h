@@ -1,7 +1,20 @@
 // The keys of one scope of device 0, for bodies that treat a job's settings by their kind.
 #pragma once
 
-#include <zorp10/common.h>
+#include "api/shared/owned.h"
+
+namespace zorp10 {
+
+// What get_interesting_keys2 reads, for a body that has to tell an empty scope from one that can't be read.
+struct ScopeKeys {
+    TessaryResult listing; // of the session's open, or else of the read of the keys
+    TessaryResult session; // of its open, or else of its close
+    OwnedArray<char *> keys{};
+    OwnedArray<char *> defaults{};
+};
+ScopeKeys read_scope_keys(TessaryServerHandle *server, const char *scope, bool with_defaults);
+
+} // namespace zorp10
 
 ZORP_BEGIN
 

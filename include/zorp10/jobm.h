@@ -206,9 +206,9 @@ struct TessaryPreviewEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* The RIP of an invisible job has ended. */
+/* The RIP of an invisible job has ended. The record is only lent to the callback. */
 struct TessaryInvisibleRipEvent {
-    char *JobID;
+    char *JobID;  /* may be NULL */
     int32 result; /* TESSARY_RESULT_OK, or why it failed */
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
@@ -1027,20 +1027,25 @@ ZORP_CLIENT TessaryResult JOBM_unlockContainerGroup(
     int32 n_jobs,
     ZORP_TICKET);
 
-/* Images of pages, as files on the server. A buffer for a path needs 512 bytes. */
+/* Previews. An image of a page is a file on the server: these operations give its path, and FT_getFile fetches it.
+ * Pages count from 1. A buffer for a path needs 512 bytes; a path that doesn't fit is never cut, and gives -10. */
 ZORP_REMOTE TessaryResult JOBM_getNumPages(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_OUT int32 *num_pages,
     ZORP_TICKET);
 
+/* An image of the first page; release the path with tessary_free. A server without a call for it is asked for a JPG of
+ * at most 512 by 512 pixels if the job has been ripped, and otherwise gives the JPG that it has cached with the job.
+ * TESSARY_RESULT_FUNCTION_NOT_AVAILABLE: there is neither, or the job's attributes can't be read. The cached image
+ * doesn't stand in for a new one that fails. */
 ZORP_CLIENT TessaryResult JOBM_previewFirstPage(
     TessarySessionHandle *session,
     const char *JobID,
     ZORP_NEW char **remote_path,
     ZORP_TICKET);
 
-/* With prefer_cache an image that is already there will do. */
+/* The same with the image's rotation, which may be NULL. With prefer_cache a cached image goes before a new one. */
 ZORP_CLIENT TessaryResult JOBM_previewFirstPage2(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1049,6 +1054,9 @@ ZORP_CLIENT TessaryResult JOBM_previewFirstPage2(
     ZORP_OUT int32 *rotation,
     ZORP_TICKET);
 
+/* An image of any page of a ripped job. Only the server checks the arguments. It may answer
+ * TESSARY_RESULT_ITEM_NOT_FOUND for an image that isn't ready yet. The two that follow also give the image's rotation
+ * and its checksum, which may be NULL. */
 ZORP_REMOTE TessaryResult JOBM_getPreviewFilename(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1058,7 +1066,7 @@ ZORP_REMOTE TessaryResult JOBM_getPreviewFilename(
     int32 user_height,
     int32 user_width,
     TessaryImageFormat format,
-    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_OUT ZORP_SIZE(512) ZORP_WHOLE char *remote_path,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_getPreviewFilename2(
@@ -1070,7 +1078,7 @@ ZORP_REMOTE TessaryResult JOBM_getPreviewFilename2(
     int32 user_height,
     int32 user_width,
     TessaryImageFormat format,
-    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_OUT ZORP_SIZE(512) ZORP_WHOLE char *remote_path,
     ZORP_OUT int32 *rotation,
     ZORP_TICKET);
 
@@ -1083,13 +1091,27 @@ ZORP_REMOTE TessaryResult JOBM_getPreviewFilename3(
     int32 user_height,
     int32 user_width,
     TessaryImageFormat format,
-    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_OUT ZORP_SIZE(512) ZORP_WHOLE char *remote_path,
     ZORP_OUT int32 *rotation,
     ZORP_OUT uint32 *checksum,
     ZORP_TICKET);
 
-/* Sets of images, one for each page, as the job would print with temp_settings. A set that fits is used again. */
-ZORP_CLIENT TessaryResult JOBM_generatePagePreviews(
+/* Makes a set of images, one for each page, as the job would print with temp_settings, which may be NULL. They are at
+ * most image_size pixels high and wide. Hand the tag to JOBM_retrievePagePreviews, and release it with tessary_free;
+ * a failure leaves it NULL. The job's own settings stay as they are: a hidden duplicate is ripped, and deleted again.
+ * Only a lost connection can leave it behind, and a call that has asked for it isn't repeated: it gives -9.
+ *
+ * The set is kept in the job's attribute "pagePreviews", and its images with the job; nothing removes either. A set of
+ * the same size and format is given again, without a RIP, as long as the job with temp_settings agrees with it in the
+ * keys of the server's scope "rerip". Other keys don't count, nor does a change to the job's pages.
+ *
+ * The RIP has no time limit. Its end comes as an event, so an event callback must never wait for this operation.
+ * Afterwards each page adds 1 to the ticket's count, and the percentage rises to 99. A cancel takes effect at the next
+ * page; during the RIP the server is asked to stop, and given up to 10 seconds for it.
+ *
+ * A page whose image the server doesn't give, or doesn't keep, has no path in the set. Only when it refuses the last
+ * page's image does the operation fail. */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_generatePagePreviews(
     TessarySessionHandle *session,
     const char *JobID,
     int32 image_size,
@@ -1098,7 +1120,10 @@ ZORP_CLIENT TessaryResult JOBM_generatePagePreviews(
     ZORP_NEW char **preview_tag,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_generatePagePreviews_auto(
+/* The same, ripped at a resolution that is just fine enough for image_size. To learn whether the server takes any
+ * resolution, it sets the default "RIPPreviewMode" of device 0 to "NO", and leaves it so. That key and "OvResolution"
+ * are recorded among the set's settings: where they belong to the scope "rerip", each call may make a new set. */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_generatePagePreviews_auto(
     TessarySessionHandle *session,
     const char *JobID,
     int32 image_size,
@@ -1107,7 +1132,10 @@ ZORP_CLIENT TessaryResult JOBM_generatePagePreviews_auto(
     ZORP_NEW char **preview_tag,
     ZORP_TICKET);
 
-ZORP_CLIENT TessaryResult JOBM_generatePagePreviews2(
+/* The first of the two for a large_image of 0, the second below 0. Above 0 it is the first, but asks for the pages in
+ * TESSARY_IMAGE_SIZE_USER_SIZE_MAX instead of ..._MAX2; so does the second where the shorter edge of the ripped pages
+ * is more than eight times image_size. */
+ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_generatePagePreviews2(
     TessarySessionHandle *session,
     const char *JobID,
     int32 image_size,
@@ -1117,7 +1145,9 @@ ZORP_CLIENT TessaryResult JOBM_generatePagePreviews2(
     ZORP_NEW char **preview_tag,
     ZORP_TICKET);
 
-/* preview_tag is what one of the three has returned. */
+/* The paths of a set's images in page order, NULL for a page that has none; release them with freeStringList.
+ * image_rotation is that of the last page. It may be NULL, and keeps its value where the set records none; the other
+ * two outputs are required. TESSARY_RESULT_ITEM_NOT_FOUND: the job has no such set, or one without pages. */
 ZORP_CLIENT TessaryResult JOBM_retrievePagePreviews(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1127,7 +1157,10 @@ ZORP_CLIENT TessaryResult JOBM_retrievePagePreviews(
     ZORP_OUT int32 *image_rotation,
     ZORP_TICKET);
 
-/* Images as the server makes them, until the ticket is cancelled. */
+/* Thumbnails of all jobs' pages as the server makes them, until the ticket is cancelled; its result is -103 then. The
+ * callback runs on the connection's event thread, and may still run between the cancel and the ticket's end. Nothing
+ * tells when the subscription stands, and the server is asked for thumbnails before it does, so the first may be
+ * missed. A server that refuses to send them ends it with that result. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getPreviewEvents(
     TessarySessionHandle *session,
     ZORP_REQUIRED void (*callback)(TessaryPreviewEvent *, void *),
@@ -1141,39 +1174,46 @@ ZORP_COPY ZORP_KEEPS_PLACE void JOBM_duplicateTessaryPreviewEvent(
     TessaryPreviewEvent *src);
 ZORP_RELEASE void JOBM_freeTessaryPreviewEvent(TessaryPreviewEvent *old_evt);
 
-/* A hidden copy of the job. */
-ZORP_REMOTE TessaryResult JOBM_duplicateInvisible(
+/* A hidden copy of the job, to be ripped with other settings. Delete it afterwards. A request that has lost its
+ * connection isn't repeated: it gives -9, and may have made a copy. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_duplicateInvisible(
     TessarySessionHandle *session,
     const char *original_job_id,
     ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE char *invisible_job_id,
     ZORP_TICKET);
 
+/* The end of every such copy's RIP, also of other clients' copies. It runs and ends like JOBM_getPreviewEvents. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getInvisibleRipEvents(
     TessarySessionHandle *session,
     ZORP_REQUIRED void (*callback)(TessaryInvisibleRipEvent *, void *),
     void * local_state,
     ZORP_REQUIRED ZORP_TICKET);
 
+/* The server's flag for whether a RIP duplicates its job. A server without the call counts as saying yes; when no answer
+ * comes, the flag stays as it was. */
 ZORP_CLIENT TessaryResult JOBM_checkRipDuplication(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT boolean *dup_flag,
     ZORP_TICKET);
 
-/* Keeps a temporary file of the server with the job, and returns its new path. */
-ZORP_REMOTE TessaryResult JOBM_saveTempfile(
+/* Keeps a temporary file of the server with the job, such as an image of its hidden copy, and gives its new path;
+ * release that with tessary_free. It isn't repeated after a lost connection. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_saveTempfile(
     TessarySessionHandle *session,
     const char *JobID,
     const char *filepath,
     ZORP_NEW char **savepath,
     ZORP_TICKET);
 
+/* For tests: the server acts as if the job's RIP had met the error that key names. */
 ZORP_REMOTE TessaryResult JOBM_simulateRipError(
     TessarySessionHandle *session,
     const char *job_id,
     const char *key,
     ZORP_TICKET);
 
-/* A job's source and its pages. Buffers for paths need 512 bytes. */
+/* Where one of a job's source files lies on the server, and its folder; the first has the index 0. Buffers for these
+ * paths need 512 bytes, and one that doesn't fit gives -10. */
 ZORP_REMOTE TessaryResult JOBM_getSourceFilename(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1185,7 +1225,7 @@ ZORP_REMOTE TessaryResult JOBM_getSourceDirectoryPath(
     TessarySessionHandle *session,
     const char *job_id,
     int32 subfile_index,
-    ZORP_OUT ZORP_SIZE(512) char *remote_path,
+    ZORP_OUT ZORP_SIZE(512) ZORP_WHOLE char *remote_path,
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult JOBM_replaceSource(
@@ -1210,14 +1250,16 @@ ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource2(
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_deletePageRange(
+/* Edits of a job's pages. Only the server checks the numbers. Neither is repeated after a lost connection: the result
+ * is -9, and JOBM_getNumPages tells whether the edit was made. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_deletePageRange(
     TessarySessionHandle *session,
     const char *job_id,
     int32 first_page_number,
     int32 last_page_number,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_insertPageRange(
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_insertPageRange(
     TessarySessionHandle *session,
     const char *source_job_id,
     int32 first_page_number,
@@ -1237,15 +1279,16 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_discardPages(
     const char *resume_pagetag,
     ZORP_TICKET);
 
+/* The path of the file with the result of the job's preflight, which the server is to make first if generate is set.
+ * The buffer needs 512 bytes; a path that doesn't fit gives -10. */
 ZORP_CLIENT TessaryResult JOBM_getPreflightResultFile(
     TessarySessionHandle *session,
     boolean generate,
     const char *job_id,
-    ZORP_OUT ZORP_SIZE(512) char *result_file,
+    ZORP_OUT ZORP_SIZE(512) ZORP_WHOLE char *result_file,
     ZORP_TICKET);
 
-/* The server's call itself: it has no other name. */
-
+/* Cancels or deletes the job's preflight. This is the server's call itself: it has no other name. */
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
     TessarySessionHandle *session,
     const char *job_id,

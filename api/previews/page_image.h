@@ -1,0 +1,41 @@
+// What the first page's preview and the sets both ask of a job. Each is given the layer of the operation that it is to call.
+#pragma once
+
+#include <array>
+
+#include "api/shared/owned.h"
+#include "api/shared/results.h"
+
+namespace zorp10::previews {
+
+// NULL also where it can't be read.
+inline Text job_value(TessarySessionHandle *session, const char *job_id, const char *key,
+                      decltype(JOBM_getJobAttribute) *read = JOBM_getJobAttribute)
+{
+    Text value;
+    return failed(read(session, job_id, key, value.out(), nullptr)) ? nullptr : std::move(value);
+}
+
+struct ImageKind {
+    TessaryImageSize size;
+    int32 edge; // both height and width, in pixels
+    TessaryImageFormat format;
+};
+
+struct PageImage {
+    TessaryResult result = TESSARY_RESULT_OK;
+    std::array<char, 512> path{};
+    int32 rotation = 0;
+};
+
+inline PageImage request_image(TessarySessionHandle *session, const char *job_id, int32 page, const ImageKind &kind,
+                               decltype(JOBM_getPreviewFilename2) *request = JOBM_getPreviewFilename2)
+{
+    PageImage image;
+    image.result = request(session, job_id, page, kind.size, 1.0F, kind.edge, kind.edge, kind.format, image.path.data(),
+                           &image.rotation, nullptr);
+    if (!failed(image.result) && image.path[0] == '\0') image.result = TESSARY_RESULT_PROTOCOL_ERROR;
+    return image;
+}
+
+} // namespace zorp10::previews

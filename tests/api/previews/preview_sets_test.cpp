@@ -1,0 +1,260 @@
+// Making, reusing and retrieving sets of previews.
+#include "comes_true.h"
+#include "preview_stage.h"
+#include "protocol.h"
+
+using namespace std::string_literals;
+
+namespace {
+
+const std::string first_tag = "preview-15180:000000"; // the server's clock stands still
+const std::string page_request = "JOBM_getPreviewFilename2";
+const Attributes gray{{"OvColorMode", "Gray"}};
+const Texts gray_pages{"page 1 in Gray", "page 2 in Gray", "page 3 in Gray"};
+constexpr int rip = TESSARY_JOBACTION_RIP, stop = TESSARY_JOBACTION_CANCEL_PROCESSING, deletion = TESSARY_JOBACTION_DELETE;
+
+// A generation in the background.
+struct Generating : PreviewStage {
+    using PreviewStage::PreviewStage;
+
+    void start()
+    {
+        ASSERT_EQ(JOBM_generatePagePreviews(session, id.c_str(), 400, TESSARY_IMAGE_FORMAT_PNG, nullptr, &tag, ticket), 0);
+    }
+    void start_rip(Ending ending)
+    {
+        server.previews.end_rips(ending);
+        start();
+        ASSERT_TRUE(server.wait_for("JOBM_performAction", 1, std::chrono::seconds(20)));
+    }
+    void expect_failure(TessaryResult result)
+    {
+        EXPECT_EQ(ticket.result(), result);
+        EXPECT_EQ(tag, nullptr);
+        EXPECT_EQ(sets(), Attributes());
+    }
+
+    char *tag = nullptr;
+    WatchedTicket ticket;
+};
+
+TEST(PreviewSets, ASetIsMadeOnADuplicateAndRecordedWithTheJob)
+{
+    for (const ConnectionOptions &options :
+         {ConnectionOptions{}, {.encrypted = true, .copied_inputs = true, .dedicated_thread = true}}) {
+        PreviewStage stage(options);
+        stage.set({{"OvScale", "50"}});
+        const Attributes settings{{"OvColorMode", "Gray"}, {".note", "mine"}};
+        ASSERT_EQ(stage.generate(settings), first_tag);
+        int32 rotation = 0;
+        EXPECT_EQ(stage.images(first_tag, &rotation), gray_pages);
+        EXPECT_EQ(rotation, 90);
+
+        Attributes set = *stage.sets()[first_tag].nested;
+        set["images"].nested.reset();
+        EXPECT_EQ(set, (Attributes{{"size", "400"},
+                                   {"format", "6"},
+                                   {"rotation", "90"},
+                                   {"images", "3"},
+                                   {"settings", "", settings},
+                                   {"properties", "", Attributes{{"OvScale", "50"}}}}));
+        EXPECT_EQ(stage.server.jobs.value(stage.id, "OvColorMode"), std::nullopt);
+        EXPECT_THAT(stage.actions(), ElementsAre(rip, deletion));
+        EXPECT_THAT(stage.server.jobs.ids(), ElementsAre(stage.id));
+        stage.session.close();
+        EXPECT_EQ(stage.left_behind(), "");
+    }
+}
+
+TEST(PreviewSets, EachPageIsReported)
+{
+    Generating stage;
+    stage.set({{"num pages", "4"}});
+    stage.start_rip(Ending::late);
+    stage.ticket.watch();
+    ASSERT_TRUE(comes_true([&] { return stage.server.previews.finish_rips(), !stage.server.log(page_request).empty(); }));
+    EXPECT_EQ(stage.ticket.result(), 0);
+    stage.ticket.percents.resize(4);
+    EXPECT_THAT(stage.ticket.percents, ElementsAre(24.75F, 49.5F, 74.25F, 99));
+    tessary_free(stage.tag);
+}
+
+TEST_F(PreviewTest, ASetIsReusedWhileSizeAndTheKeysOfTheRipAgree)
+{
+    ASSERT_EQ(generate(gray), first_tag);
+    set({{"title", "Menu"}});
+    EXPECT_EQ(generate({{"OvColorMode", "CMYK"}, {"OvColorMode", "Gray"}, {"OvScale", "100"}, {"copies", "2"}}), first_tag);
+    set(gray);
+    EXPECT_EQ(generate(), first_tag);
+    EXPECT_THAT(actions(), ElementsAre(rip, deletion));
+
+    EXPECT_EQ(generate({}, 200), "preview-15180:000001");
+    EXPECT_EQ(generate({{"OvColorMode"}}), "preview-15180:000002");
+    set({{"OvScale", "50"}});
+    EXPECT_EQ(generate(), "preview-15180:000003");
+    EXPECT_EQ(images(first_tag), gray_pages);
+    EXPECT_THAT(images("preview-15180:000002"), testing::Contains("page 1 in CMYK"));
+}
+
+TEST(PreviewSets, NothingIsReusedOnAGuess)
+{
+    const std::tuple<const char *, Answer, bool> cases[] = {
+        {"ATTR_openSession", Answer::result(-11), false},
+        {"ATTR_getAttributeKeys", Answer::result(-11), false},
+        {"ATTR_getAttributeKeys", Answer::only(0), false},
+        {"ATTR_getAttributeKeys", Answer::result(TESSARY_RESULT_NO_SUCH_SCOPE), true}};
+    for (const auto &[call, answer, reused] : cases) {
+        PreviewStage stage;
+        stage.generate({{"OvScale", "50"}});
+        stage.set(gray);
+        stage.server.bend(call, {.answer = answer});
+        const std::string tag = stage.generate();
+        EXPECT_EQ(tag, reused ? first_tag : "preview-15180:000001") << call;
+
+        // Nor does a set that was made without the keys pass for another.
+        stage.server.straighten(call);
+        EXPECT_NE(stage.generate({{"OvColorMode", "CMYK"}}), tag);
+    }
+}
+
+TEST_F(PreviewTest, AnImageThatIsNotReadyIsAskedForFiveTimes)
+{
+    server.bend(page_request, {.answer = Answer::result(TESSARY_RESULT_ITEM_NOT_FOUND), .after = 1, .times = 6});
+    EXPECT_THAT(images(generate(gray)), ElementsAre(gray_pages[0], "none", gray_pages[2]));
+    EXPECT_THAT(arguments(page_request, 7), ElementsAre(1, 2, 2, 2, 2, 2, 3, 3));
+}
+
+TEST_F(PreviewTest, AFailedSaveLeavesNoPathWhateverItBrings)
+{
+    server.bend("JOBM_saveTempfile", {.answer = Answer::with({Value::of(-11), Value::of("/stray"s)}), .after = 2});
+    EXPECT_THAT(images(generate(gray)), ElementsAre(gray_pages[0], gray_pages[1], "none"));
+}
+
+TEST(PreviewSets, AnAnswerThatCannotBeUsedEndsTheGeneration)
+{
+    const auto giving = [](Value output) { return Answer::with({Value::of(0), std::move(output)}); };
+    const std::tuple<std::string, Answer, const char *> cases[] = {
+        {"JOBM_getJobAttributes", Answer::result(0), "-10 NULL"},
+        {"JOBM_duplicateInvisible", Answer::result(0), "-10 NULL"},
+        {"JOBM_duplicateInvisible", giving(Value::of("job.1"s)), "-10 NULL"},
+        {"JOBM_getNumPages", Answer::result(0), "-10 NULL"},
+        {"JOBM_getNumPages", giving(Value::of(-1)), "-10 NULL"},
+        {"JOBM_getNumPages", giving(Value::of(INT32_MAX)), "-11 NULL"},
+        {page_request, Answer::result(0), "-10 NULL"},
+        {"JOBM_saveTempfile", Answer::result(-102), "-102 NULL"}};
+    for (const auto &[call, answer, outcome] : cases) {
+        PreviewStage stage;
+        stage.server.bend(call, {.answer = answer});
+        EXPECT_EQ(stage.generate(), outcome) << call;
+        EXPECT_THAT(stage.server.jobs.ids(), ElementsAre(stage.id)) << call;
+    }
+}
+
+TEST_F(PreviewTest, ASetWithoutPagesIsRecordedButNotFound)
+{
+    set({{"num pages", "0"}});
+    ASSERT_EQ(generate(), first_tag);
+    EXPECT_EQ((*sets()[first_tag].nested)["images"], (printserver::Attribute{"images", "0"}));
+    EXPECT_THAT(images(first_tag), ElementsAre("-15"));
+}
+
+TEST_F(PreviewTest, PagesAreRetrievedByTheirKeys)
+{
+    for (const char *name : {"/1", "/3"}) server.files.write(name, name);
+    const Attributes pages{{"page_3", "/3"}, {"page_4", "/4"}, {"page_1", "/1"}};
+    const auto set_of = [&](const char *count) {
+        return printserver::Attribute{count, std::nullopt, Attributes{{"images", count, pages}}};
+    };
+    set({{"pagePreviews", std::nullopt, Attributes{set_of("3"), set_of("4"), set_of("many")}}});
+    int32 rotation = 7;
+    EXPECT_THAT(images("3", &rotation), ElementsAre("/1", "none", "/3"));
+    EXPECT_EQ(rotation, 7);
+    for (const char *tag : {"4", "many", "unknown"}) EXPECT_THAT(images(tag), ElementsAre("-15")) << tag;
+    EXPECT_EQ(JOBM_retrievePagePreviews(session, id.c_str(), "3", nullptr, &rotation, nullptr, nullptr),
+              TESSARY_RESULT_BAD_PARAM);
+}
+
+TEST(PreviewSets, WhicheverRequestFailsThereIsASoundSetOrNoneAndNoDuplicate)
+{
+    sweep(all_faults, {.automatic = true}, [](Round &round) {
+        PreviewJob job(round);
+        const std::string outcome = round.disturb([&] { return job.generate(gray); });
+        const bool is_refused = round.fault == Fault::refusal;
+        EXPECT_TRUE(outcome == first_tag || round.fault != Fault::none);
+        if (outcome == first_tag) {
+            const bool may_lack_one = is_refused && (round.failed == page_request || round.failed == "JOBM_saveTempfile");
+            Texts images = job.images(first_tag);
+            EXPECT_LE(std::erase(images, "none"), may_lack_one ? 1U : 0U);
+            EXPECT_THAT(images, testing::IsSubsetOf(gray_pages));
+        } else {
+            EXPECT_THAT(outcome, testing::EndsWith(is_refused ? " NULL" : "-9 NULL"));
+            EXPECT_EQ(job.sets(), Attributes());
+        }
+        EXPECT_LE(round.server.log("JOBM_duplicateInvisible").size(), 1U);
+
+        // Nobody has learnt its ID; the deletion itself is refused; or the RIP's connection has taken over a second to come back.
+        const bool may_stay = (round.failed == "JOBM_duplicateInvisible" && round.fault == Fault::cut_after_work) ||
+                              (is_refused && round.failed == "JOBM_performAction" && outcome == first_tag) ||
+                              (outcome == "-9 NULL" && round.server.log("JOBM_getNumPages").empty());
+        EXPECT_LE(round.server.previews.duplicates().size(), may_stay ? 1U : 0U);
+    });
+}
+
+TEST(InvisibleRip, OnlyTheDuplicatesOwnEventEndsTheWait)
+{
+    Generating stage;
+    stage.start_rip(Ending::never);
+    const auto end = [&](const std::string *job, int result) {
+        stage.server.push(stage.server.previews.invisible_rip_message, 0, result, 0, job);
+    };
+    end(nullptr, 0);
+    end(&stage.id, 0);
+    end(&stage.server.previews.duplicates().at(0), TESSARY_RESULT_DISK_FULL);
+    stage.expect_failure(TESSARY_RESULT_DISK_FULL);
+    EXPECT_THAT(stage.actions(), ElementsAre(rip, deletion));
+}
+
+TEST(InvisibleRip, ItIsNotAskedForUnlessItsEndWouldBeHeard)
+{
+    PreviewStage stage;
+    stage.server.bend(std::string(zorpcore::protocol::interest_call), {.answer = Answer::only(-11)});
+    EXPECT_THAT(stage.generate(), testing::EndsWith(" NULL"));
+    EXPECT_THAT(stage.actions(), ElementsAre(deletion));
+}
+
+TEST(InvisibleRip, ACancelStopsItAlsoWhenTheServerNeverSaysSo)
+{
+    for (const Ending ending : {Ending::late, Ending::never}) {
+        Generating stage({.timeout = 3});
+        stage.start_rip(ending);
+        stage.ticket.cancel();
+        stage.expect_failure(TESSARY_RESULT_CANCELED);
+        EXPECT_THAT(stage.actions(), ElementsAre(rip, stop, deletion));
+    }
+}
+
+TEST(InvisibleRip, TheWaitEndsWithItsConnection)
+{
+    for (const bool automatic : {false, true}) {
+        Generating stage({.automatic = automatic});
+        stage.start_rip(Ending::never);
+        stage.server.cut_connections();
+        stage.expect_failure(TESSARY_RESULT_CONNECTION_FAILED);
+        EXPECT_EQ(stage.server.log("JOBM_duplicateInvisible").size(), 1U);
+    }
+}
+
+TEST(PreviewSets, ACancelTakesEffectAtTheNextPage)
+{
+    Generating stage;
+    stage.server.bend(page_request, {.hold = true});
+    stage.start();
+    ASSERT_TRUE(stage.server.wait_for(page_request, 1, std::chrono::seconds(20)));
+    NB_cancel(stage.ticket);
+    stage.server.release(page_request);
+    stage.expect_failure(TESSARY_RESULT_CANCELED);
+    EXPECT_EQ(stage.server.log(page_request).size(), 1U);
+    EXPECT_THAT(stage.server.previews.duplicates(), IsEmpty());
+}
+
+} // namespace
