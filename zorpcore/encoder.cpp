@@ -92,7 +92,7 @@ private:
         case Kind::text:
         case Kind::credential: return text(token, at<const char *>(place));
         case Kind::record: return fields(record, place, depth + 1);
-        case Kind::out: return to_.kind(Kind::out);
+        case Kind::out: return slot(at<const void *>(place));
         case Kind::opaque: ok_ = ok_ && private_copy_; break;
         case Kind::bytes: ok_ = false; break; // only in arrays
         default: break;
@@ -100,6 +100,9 @@ private:
         to_.kind(token.kind);
         to_.raw({place, packed_size(token.kind)});
     }
+
+    // A server may act on whether an output is wanted. A private copy leaves outputs as they are.
+    void slot(const void *place) { to_.kind(place || private_copy_ ? Kind::out : Kind::absent); }
 
     void absent(const Token &token)
     {

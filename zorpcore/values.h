@@ -20,7 +20,7 @@ struct Value {
         text = 's',
         credential = '#', // a text, sealed by itself
         bytes = 'i',
-        out = 'O',    // the slot of an output
+        out = 'O',    // the slot of an output; absent when the caller has no place for it
         opaque = 'v', // a pointer; only in private copies, which never leave the process
         array = '[',
         record = '{',

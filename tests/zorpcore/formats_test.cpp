@@ -97,7 +97,7 @@ TEST_F(Formats, ARequestCarriesItsArguments)
     const std::string child_text = "{b0 f0.00 l0 - schild n0 - - -}";
 
     EXPECT_EQ(sent(0, "%n%l%b%f", -3, int64{1} << 40, 1, 2.5), "n-3 l1099511627776 b1 f2.50");
-    EXPECT_EQ(sent(0, "%0*n%0*n%O%n", &five, none, none, 7), "n5 - O n7");
+    EXPECT_EQ(sent(0, "%0*n%0*n%O%O%n", &five, none, &five, none, 7), "n5 - O - n7");
     EXPECT_EQ(sent(0, "%0s%0s%0n@0s%0n@0s%n", "hello", nullptr, texts, 1, 3, nullptr, 1, 2, 4), "shello - [sa - sc] - n4");
     EXPECT_EQ(sent(0, "%0n@n%0n@i%0n@n", numbers, 1, 2, "bytes", 1, 4, numbers, 1, 0), "[n1 n-2] ibyte []");
     EXPECT_EQ(sent(0, "%0*{%0*{", &parent, entry_format, entry_table, nullptr, entry_format, entry_table),
