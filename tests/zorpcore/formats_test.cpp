@@ -268,6 +268,15 @@ TEST_F(Formats, AReplyThatDoesNotFitDeliversNothing)
     }
 }
 
+TEST_F(Formats, AnArrayWithoutAPlaceMayBeAbsent)
+{
+    List list;
+    EXPECT_EQ(receive({Value::of(0), Value::of(2), Value::none()}, "%n%0n%0n@08*s", &list.result, &list.count,
+                      static_cast<char ***>(nullptr), 1, &list.count),
+              0);
+    EXPECT_EQ(list.count, 2);
+}
+
 TEST_F(Formats, WhatAServerMayNotSendIsRefused)
 {
     const Bytes readable = plain({Value::of(0), Value::credential("plain")});
