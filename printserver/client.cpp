@@ -1,5 +1,6 @@
 #include "client.h"
 
+#include <bit>
 #include <algorithm>
 
 namespace printserver {
@@ -119,17 +120,20 @@ void Client::reply(std::uint32_t call, std::int32_t code, View body)
     if (much) flush();
 }
 
-void Client::begin_work(std::uint32_t call)
+void Client::begin_work(std::uint32_t call, std::optional<float> percent)
 {
     const std::lock_guard lock(mutex_);
-    work_.insert(call);
+    Bytes &sign = work_[call];
+    if (!percent) return;
+    zorpcore::Writer(sign).number(std::bit_cast<std::uint32_t>(*percent));
+    say(Kind::alive, call, sign);
 }
 
 void Client::give_signs_of_life()
 {
     {
         const std::lock_guard lock(mutex_);
-        for (const std::uint32_t call : work_) say(Kind::alive, call, {});
+        for (const auto &[call, sign] : work_) say(Kind::alive, call, sign);
     }
     flush();
 }

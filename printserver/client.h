@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <deque>
+#include <map>
 #include <set>
 
 #include "cipher.h"
@@ -41,7 +42,7 @@ public:
     bool over() const { return over_; }
 
     // A call that takes a while: until its reply it gives signs of life.
-    void begin_work(std::uint32_t call);
+    void begin_work(std::uint32_t call, std::optional<float> percent);
     void give_signs_of_life();
 
     void seal_events(bool sealed); // those that wait for the window too
@@ -75,7 +76,7 @@ private:
     Bytes out_;
     bool event_channel_up_ = false;
     bool events_sealed_ = false;
-    std::set<std::uint32_t> work_;
+    std::map<std::uint32_t, Bytes> work_; // each call with what its sign of life says
     std::set<std::int32_t> interests_;
     std::deque<Bytes> events_; // that wait for the window to open
     std::size_t waiting_ = 0;  // their bytes

@@ -56,6 +56,7 @@ struct Bend {
     enum class Cut { none, before_reply, after_reply } cut = Cut::none; // the work is done in either case
     int after = 0;                                                      // how many calls pass as they are before it begins
     int times = -1;                                                     // how many calls it holds for; -1: all
+    std::optional<float> percent{}; // what the signs of life of a held or delayed call say, the first of them at once
 };
 
 class PrintServer {

@@ -201,7 +201,7 @@ bool PrintServer::Impl::take_call(const ClientPointer &client, const Client::Fra
         carry_out(call);
         return true;
     }
-    if (call.answered()) client->begin_work(call.number);
+    if (call.answered()) client->begin_work(call.number, call.bend().percent);
     workers.run([this, call = std::move(call)] {
         if (call.bent) wait_as_bent(*call.bent, *call.client);
         if (call.client->over()) return;

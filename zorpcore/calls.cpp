@@ -9,13 +9,17 @@ namespace zorpcore {
 namespace {
 
 // The connection's peer, kept for this thread until it asks for another one's.
-Connection::Peer *peer_of(std::int32_t number)
+Connection::Peer *keep_peer(const Connection &connection)
 {
     thread_local std::shared_ptr<Connection::Peer> peer;
-    const auto connection = Connection::find(number);
-    if (!connection) return nullptr;
-    if (peer != connection->peer()) peer = connection->peer();
+    if (peer != connection.peer()) peer = connection.peer();
     return peer.get();
+}
+
+Connection::Peer *peer_of(std::int32_t number)
+{
+    const auto connection = Connection::find(number);
+    return connection ? keep_peer(*connection) : nullptr;
 }
 
 Connection::Peer *peer_of(TessaryServerHandle *handle)
@@ -126,6 +130,7 @@ int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, 
         }
         HeapBlock answer;
         const int32 code = connection->call(call, limits, answer);
+        keep_peer(*connection); // a progress callback may have asked for another, and the reply is yet to be read
         if (reply) *reply = answer.release();
         return code;
     } catch (const std::bad_alloc &) {

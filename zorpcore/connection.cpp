@@ -132,13 +132,14 @@ std::int32_t Patience::over(Clock::time_point heard) const
 
 // A call that waits for its reply.
 struct Connection::Caller {
-    enum News : std::uint32_t { answered = 1, to_read = 2, cancelled = 4 };
+    enum News : std::uint32_t { answered = 1, to_read = 2, cancelled = 4, progressed = 8 };
 
     std::uint32_t number = 0;
     bool service = false; // one of the core's own calls, which tell the server of a state: better late than never
     Doorbell bell;
     bool waits = false; // and may be asked to read
     bool reads = false;
+    std::atomic<float> percent = 0;
     std::int32_t code = 0;
     HeapBlock reply;
 };
@@ -313,7 +314,7 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
     message.set_call(caller.number);
 
     std::int32_t code = send(lock, message, patience, true);
-    code = code == 0 ? wait_for_reply(lock, caller, patience) : give_up(caller, message.begun, code);
+    code = code == 0 ? wait_for_reply(lock, caller, patience, limits.ticket) : give_up(caller, message.begun, code);
     reply = std::move(caller.reply);
     return code;
 }
@@ -328,7 +329,7 @@ std::int32_t Connection::push(const protocol::Call &call, const Limits &limits)
     return send(lock, message, patience, false);
 }
 
-std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patience &patience)
+std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patience &patience, const TessaryNBTicket *ticket)
 {
     caller.reads = !std::exchange(reading_, true);
     caller.waits = true;
@@ -340,6 +341,10 @@ std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patien
     for (;;) {
         if (news & Caller::to_read) caller.reads = true;
         if (news & Caller::answered || (code = patience.over(heard_))) break;
+        if (news & Caller::progressed) {
+            news = tell_progress(caller, ticket);
+            continue;
+        }
         if (caller.reads && (soon || stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_))) soon = receive(soon);
         news = caller.reads ? caller.bell.take() : caller.bell.wait(patience.end(heard_));
     }
@@ -361,6 +366,23 @@ std::int32_t Connection::give_up(const Caller &caller, bool begun, std::int32_t 
     }
     callers_.erase(caller.number);
     return code == ZORPCORE_NO_REPLY && !caller.service ? ZORPCORE_NOT_SENT : code;
+}
+
+// The ticket's callback may take long, or call over this connection, so others read meanwhile. Gives the caller's next news.
+std::uint32_t Connection::tell_progress(Caller &caller, const TessaryNBTicket *ticket)
+{
+    Lock lock = enter();
+    caller.waits = false;
+    const std::uint32_t news = caller.bell.take();
+    if (caller.reads || news & Caller::to_read) pass_on_reading();
+    lock.unlock();
+
+    nb_update_progress(const_cast<TessaryNBTicket *>(ticket), 0, caller.percent);
+
+    lock = enter();
+    caller.reads = !std::exchange(reading_, true);
+    caller.waits = true;
+    return (news & Caller::answered) | caller.bell.take();
 }
 
 // From any thread: its call is cancelled.
@@ -515,7 +537,7 @@ void Connection::take_frames()
     while (auto frame = frames_.next()) {
         switch (frame->kind) {
         case Kind::reply: take_reply(*frame); break;
-        case Kind::alive: break;
+        case Kind::alive: take_sign_of_life(*frame); break;
         case Kind::event:
         case Kind::sealed_event: take_event(*frame); break;
         case Kind::status:
@@ -538,6 +560,17 @@ void Connection::take_reply(Frame &frame)
     caller->code = frame.code;
     if (frame.code >= 0) caller->reply = sound_body(frame);
     caller->bell.ring(Caller::answered);
+}
+
+// Only its end takes a ticket to 100.
+void Connection::take_sign_of_life(const Frame &frame)
+{
+    const auto found = callers_.find(frame.call);
+    if (frame.size != sizeof(float) || found == callers_.end() || !found->second) return;
+    const auto percent = std::bit_cast<float>(load<std::uint32_t>(frame.body.get()));
+    if (!(percent >= 0 && percent < 100)) return;
+    found->second->percent = percent;
+    found->second->bell.ring(Caller::progressed);
 }
 
 // --- Events and status

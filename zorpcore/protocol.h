@@ -20,7 +20,8 @@ enum class Kind : std::uint8_t {
     welcome,     // server: Welcome; a negative code refuses the connection, and the server closes it
     call,        // client: Call and the request
     reply,       // server: int32 code, then the reply, if there is one
-    alive,       // server: still working on the call; the client's idle timeout starts again
+    alive,       // server: still working on the call; the client's idle timeout starts again. It may hold a float32,
+                 // at least 0 and below 100: the percentage done, for the call's ticket.
     event,       // server: Event
     report,      // client, sealed: int32 event channel and an Event, to be pushed to whoever is interested
     window,      // client: uint32 bytes of events that its callbacks have taken. A server pushes no event while

@@ -199,6 +199,27 @@ TEST_F(Connection, TellsWhatBecameOfACall)
     EXPECT_EQ(call(uid + 1000, "echo").code, ZORPCORE_NO_CONNECTION);
 }
 
+TEST_F(Connection, BringsTheServersPercentageToTheTicket)
+{
+    // The callback runs on the thread that waits for the reply, and makes a call of its own.
+    const auto call_back = [](char *state) { EXPECT_EQ(call(*reinterpret_cast<int32 *>(state), "echo").code, 0); };
+    for (const float percent : {40.F, 100.F, -1.F}) {
+        server.forget();
+        server.bend("echo", {.hold = true, .times = 1, .percent = percent});
+        Background held([&](TessaryNBTicket *ticket) {
+            if (percent == 40) nb_register_progress_callback(ticket, call_back, &uid, 0, 1);
+            return call(uid, "echo", {}, {.ticket = ticket}).code;
+        });
+        ASSERT_TRUE(server.wait_for("echo", percent == 40 ? 2 : 1));
+        EXPECT_EQ(call(uid, "echo").code, 0); // its reply comes behind the sign of life
+        float32 shown = 0;
+        nb_check_progress(&held.ticket, &shown, nullptr, nullptr);
+        EXPECT_EQ(shown, percent == 40 ? 40 : 0);
+        server.release("echo");
+        EXPECT_EQ(held.code(), 0);
+    }
+}
+
 TEST_F(Connection, HearsNothingFromASilentServerWhileOthersGiveUp)
 {
     server.bend("echo", {.silent = true});
