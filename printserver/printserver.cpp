@@ -17,11 +17,11 @@ constexpr std::int32_t not_an_ostrel = -1;
 
 } // namespace
 
-PrintServer::Impl::Impl(const Options &given) : options(given), port(given.port)
+PrintServer::Impl::Impl(const Options &given) : options(given), port(given.port, given.address)
 {
     if (options.tls_port < 0) return;
     certificate.emplace();
-    tls_port.emplace(options.tls_port);
+    tls_port.emplace(options.tls_port, options.address);
 }
 
 std::vector<ClientPointer> PrintServer::Impl::all_clients() const
@@ -131,6 +131,7 @@ void PrintServer::shut_down()
     impl_->workers.join();
 }
 
+const std::string &PrintServer::address() const { return impl_->options.address; }
 int PrintServer::port() const { return impl_->port.port(); }
 int PrintServer::tls_port() const { return impl_->tls_port ? impl_->tls_port->port() : -1; }
 std::string PrintServer::certificate_file() const { return impl_->certificate ? impl_->certificate->authority_file() : ""; }

@@ -70,12 +70,14 @@ public:
         bool status_event = true;                     // says at once that the event channel is up
         std::chrono::milliseconds sign_of_life{2000}; // how often, while a call is worked on
         bool log = true;                              // keeps every call for log(); a server that runs for long shouldn't
+        std::string address = "127.0.0.1";            // servers on different loopback addresses can have the same port
     };
 
     PrintServer();
     explicit PrintServer(Options options);
     ~PrintServer(); // cuts every connection
 
+    const std::string &address() const;
     int port() const;
     int tls_port() const;
     std::string

@@ -25,14 +25,15 @@ constexpr timeval patience{.tv_sec = 30, .tv_usec = 0}; // with a client that ta
 
 [[noreturn]] void fail(const char *what) { throw std::system_error(errno, std::generic_category(), what); }
 
-Socket bound_to(int port)
+Socket bound_to(const std::string &host, int port)
 {
     Socket socket(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     const int on = 1;
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_port = htons(static_cast<std::uint16_t>(port));
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    if (!host.starts_with("127.") || ::inet_pton(AF_INET, host.c_str(), &address.sin_addr) != 1)
+        throw std::out_of_range("no loopback address");
     if (port != ntohs(address.sin_port)) throw std::out_of_range("no such port");
     if (socket.number() < 0) fail("socket");
     if (::setsockopt(socket.number(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0) fail("setsockopt");
@@ -149,7 +150,10 @@ Bytes Stream::drain_tls()
     return sealed;
 }
 
-Listener::Listener(int port) : socket_(bound_to(port)), port_(port_of(socket_)) {}
+Listener::Listener(int port, const std::string &address)
+    : address_(address), socket_(bound_to(address, port)), port_(port_of(socket_))
+{
+}
 
 void Listener::start(std::function<void(Socket)> accepted)
 {
@@ -161,7 +165,7 @@ void Listener::start(std::function<void(Socket)> accepted)
 
 void Listener::stop()
 {
-    if (stop_accepting()) socket_ = bound_to(port_);
+    if (stop_accepting()) socket_ = bound_to(address_, port_);
 }
 
 bool Listener::stop_accepting()

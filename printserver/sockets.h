@@ -58,7 +58,7 @@ private:
 // A port that stays taken while nobody is let in, so that a server can return to it.
 class Listener {
 public:
-    explicit Listener(int port); // 0: any free one
+    explicit Listener(int port, const std::string &address = "127.0.0.1"); // 0: any free one
     ~Listener() { stop_accepting(); }
 
     int port() const { return port_; }
@@ -69,6 +69,7 @@ private:
     void accept_clients();
     bool stop_accepting(); // false: it didn't
 
+    const std::string address_;
     Socket socket_;
     int port_;
     std::function<void(Socket)> accepted_;

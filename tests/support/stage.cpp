@@ -16,7 +16,7 @@ void insist(TessaryResult result, const std::string &step)
 
 Connection::Connection(const printserver::PrintServer &server, const ConnectionOptions &options)
 {
-    insist(INIT_connect("127.0.0.1", options.username, options.password, "press", nullptr, "trpc", server.port(), -1,
+    insist(INIT_connect(server.address().c_str(), options.username, options.password, "press", nullptr, "trpc", server.port(), -1,
                         options.timeout, options.automatic ? 0 : 1, options.automatic, &handle_,
                         options.automatic ? static_cast<TessaryNBTicket *>(keeper_) : nullptr),
            "INIT_connect");
