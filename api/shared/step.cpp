@@ -1,5 +1,6 @@
 #include "api/shared/step.h"
 
+#include <cmath>
 #include <cstdio>
 
 #include "api/shared/results.h"
@@ -37,7 +38,8 @@ void InnerTicket::relay(char *inner_ticket)
     float32 percent = 0;
     nb_check_progress(inner, &percent, nullptr, nullptr);
     const Window &window = inner.window_;
-    const bool taken = inner.caller_.report(0, static_cast<float32>(window.from + percent / 100.0 * (window.to - window.from)));
+    const double part = std::min(percent, window.full_at) / static_cast<double>(window.full_at);
+    const bool taken = inner.caller_.report(0, static_cast<float32>(std::lerp(window.from, window.to, part)));
     if (!taken) note_refusal(window.refusals);
 }
 

@@ -17,6 +17,7 @@ struct Window {
     float32 to;
     float32 every = 10; // percent of the step's own progress between two reports
     Refusals refusals = Refusals::unnoted;
+    float32 full_at = 100; // the percentage of the step's own that fills the window; more counts as this
 };
 
 // A ticket for one call. At its end that call is cancelled, awaited and released, so declare it after all that the call uses.
