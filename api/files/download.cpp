@@ -1,6 +1,4 @@
 // Whole files from the server.
-#include <cerrno>
-
 #include "api/files/transfer.h"
 #include "api/shared/fallback.h"
 #include "layers.h"
@@ -44,13 +42,6 @@ private:
     const char *file_;
     bool wide_ = true;
 };
-
-TessaryResult writing_failed()
-{
-    if (errno == ENOSPC) return TESSARY_RESULT_DISK_FULL;
-    tessary_perror("write");
-    return TESSARY_RESULT_SYSTEM_ERROR;
-}
 
 } // namespace
 

@@ -1,6 +1,7 @@
 // What uploads, downloads and the reads and writes of blocks have in common: a file travels in pieces, one request at a time.
 #pragma once
 
+#include <cerrno>
 #include <cstdio>
 #include <limits>
 #include <memory>
@@ -68,5 +69,13 @@ inline LocalFile open_unbuffered(const char *path, const char *mode)
 
 // False when the last of what was written didn't reach the file.
 inline bool close_local(LocalFile file) { return std::fclose(file.release()) == 0; }
+
+// The result for a write or a close that has just failed.
+inline TessaryResult writing_failed()
+{
+    if (errno == ENOSPC) return TESSARY_RESULT_DISK_FULL;
+    tessary_perror("write");
+    return TESSARY_RESULT_SYSTEM_ERROR;
+}
 
 } // namespace zorp10
