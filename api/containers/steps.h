@@ -19,11 +19,6 @@ constexpr bool is_conclusive(TessaryResult read)
     return read == TESSARY_RESULT_OK || read == TESSARY_RESULT_ITEM_NOT_FOUND || read == TESSARY_RESULT_KEY_NOT_FOUND;
 }
 
-constexpr bool is_unanswered(TessaryResult result)
-{
-    return result == TESSARY_RESULT_CONNECTION_FAILED || result == TESSARY_RESULT_TIMEOUT;
-}
-
 // Notes the server's time as that of the container's last change.
 void stamp(TessarySessionHandle *session, const char *container);
 

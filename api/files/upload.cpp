@@ -11,11 +11,7 @@ using namespace zorp10;
 namespace {
 
 // What a server says of a whole file. Older ones lack such calls, which is no failure.
-TessaryResult verdict(TessaryResult answer)
-{
-    const bool lacks_it = answer == TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE || answer == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
-    return lacks_it ? TESSARY_RESULT_OK : answer;
-}
+TessaryResult verdict(TessaryResult answer) { return is_not_offered(answer) ? TESSARY_RESULT_OK : answer; }
 
 // Sends the pieces of one file in the best way that the server has.
 class Sender {

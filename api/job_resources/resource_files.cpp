@@ -34,16 +34,11 @@ TessaryResult in_job_folder(TessarySessionHandle *jobs, const char *job_id, Step
 // For a name that has passed the argument check.
 std::string below(std::string_view folder, const char *name) { return path_in(folder, name).value(); }
 
-bool is_out_of_reach(TessaryResult result)
-{
-    return result == TESSARY_RESULT_CONNECTION_FAILED || result == TESSARY_RESULT_TIMEOUT;
-}
-
 // These say nothing about the folder. Any other refusal is a server's way to tell that it is missing.
 bool listing_is_lost(TessaryResult result)
 {
-    return is_out_of_reach(result) || result == TESSARY_RESULT_PROTOCOL_ERROR || result == TESSARY_RESULT_INVALID_HANDLE ||
-           result == TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE || result == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
+    return is_unanswered(result) || result == TESSARY_RESULT_PROTOCOL_ERROR || result == TESSARY_RESULT_INVALID_HANDLE ||
+           is_not_offered(result);
 }
 
 // Adds the names in the server's order. A missing folder has none.
@@ -154,7 +149,7 @@ TessaryResult trpc_blocking_JOBM_removeJobResources(TessarySessionHandle *sessio
         for (const std::string &name : names) {
             if (!matches(name, resource_name, match_substring)) continue;
             const TessaryResult deleted = delete_file(files, type_folder, name);
-            if (is_out_of_reach(deleted)) return deleted;
+            if (is_unanswered(deleted)) return deleted;
             result = first_failure(result, deleted);
         }
         return result;
