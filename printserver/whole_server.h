@@ -2,6 +2,7 @@
 #pragma once
 
 #include "clock.h"
+#include "archive.h"
 #include "configuration.h"
 #include "devices.h"
 #include "containers.h"
@@ -20,6 +21,7 @@
 #include "printing.h"
 #include "logical_printers.h"
 #include "server_status.h"
+#include "relocation.h"
 #include "sessions.h"
 #include "settings.h"
 
@@ -50,6 +52,8 @@ public:
     JobLocks job_locks{*this, jobs};
     JobActions job_actions{*this, jobs, files, printing, job_locks};
     Previews previews{*this, jobs, files, settings, printing, job_actions};
+    Archive archive{*this, jobs, files, printing};
+    Relocation relocation{*this, jobs, files, printing, settings};
 };
 
 } // namespace printserver
