@@ -49,33 +49,33 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_getPreflightResultFile(TessarySes
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_checkRipDuplication(ZORP_INOUT TessaryServerHandle *server_handle,
                                                                    ZORP_OUT boolean *dup_flag, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_prepareArchiveEx(
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_JOBM_prepareArchiveEx(
     TessarySessionHandle *session, const char *job_id, boolean save_thumbnail, boolean save_raster, boolean archive_to_client,
     ZORP_NEW_ARRAY(char *, server_names, num_files), ZORP_NEW_ARRAY(char *, client_names, num_files), ZORP_OUT int32 *num_files,
     ZORP_NEW char **job_title, ZORP_NEW char **user_name, ZORP_NEW char **job_notes1, ZORP_NEW char **job_notes2,
     ZORP_NEW char **job_notes3, const char *archive_path, ZORP_NEW char **archive_name, boolean full_archive, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_prepareArchive(
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_JOBM_prepareArchive(
     TessarySessionHandle *session, const char *job_id, boolean save_thumbnail, boolean save_raster, boolean archive_to_client,
     ZORP_NEW_ARRAY(char *, server_names, num_files), ZORP_NEW_ARRAY(char *, client_names, num_files), ZORP_OUT int32 *num_files,
     ZORP_NEW char **job_title, ZORP_NEW char **user_name, ZORP_NEW char **job_notes1, ZORP_NEW char **job_notes2,
     ZORP_NEW char **job_notes3, const char *archive_path, ZORP_NEW char **archive_name, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_finalizeArchive(TessarySessionHandle *session, const char *job_id,
-                                                               boolean archive_to_client, const char *archive_path, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_JOBM_finalizeArchive(TessarySessionHandle *session, const char *job_id,
+                                                                         boolean archive_to_client, const char *archive_path,
+                                                                         ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_unarchiveJob(TessarySessionHandle *session, const char *job_id,
-                                                            ZORP_NEW char **new_job_id, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_JOBM_unarchiveJob(TessarySessionHandle *session, const char *job_id,
+                                                                      ZORP_NEW char **new_job_id, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_unarchiveFromPath(TessarySessionHandle *session, boolean unarchive_from_client,
-                                                                 const char *path, ZORP_NEW char **job_id, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_JOBM_unarchiveFromPath(TessarySessionHandle *session,
+                                                                           boolean unarchive_from_client, const char *path,
+                                                                           ZORP_NEW char **job_id, ZORP_TICKET);
 
-ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_relocateJobs(TessarySessionHandle *session, ZORP_ARRAY(char *, joblist, num_jobs),
-                                                            ZORP_NEW_ARRAY(char *, new_job_ids, num_jobs),
-                                                            ZORP_NEW_ARRAY(TessaryResult, results, num_jobs),
-                                                            ZORP_INOUT int32 *num_jobs, const char *destination,
-                                                            ZORP_CREDENTIAL const char *remoteuser,
-                                                            ZORP_MASKED ZORP_CREDENTIAL const char *remotepassword, ZORP_TICKET);
+ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_JOBM_relocateJobs(
+    TessarySessionHandle *session, ZORP_ARRAY(char *, joblist, num_jobs), ZORP_NEW_ARRAY(char *, new_job_ids, num_jobs),
+    ZORP_NEW_ARRAY(TessaryResult, results, num_jobs), ZORP_INOUT int32 *num_jobs, const char *destination,
+    ZORP_CREDENTIAL const char *remoteuser, ZORP_MASKED ZORP_CREDENTIAL const char *remotepassword, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_getJobResourcePath(TessarySessionHandle *session, const char *JobID,
                                                                   ZORP_NEW char **resource_path, ZORP_TICKET);

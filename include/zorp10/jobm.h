@@ -1228,6 +1228,7 @@ ZORP_REMOTE TessaryResult JOBM_getSourceDirectoryPath(
     ZORP_OUT ZORP_SIZE(512) ZORP_WHOLE char *remote_path,
     ZORP_TICKET);
 
+/* The server replaces one of the job's source files in place. The path is the server's to read: no file is sent. */
 ZORP_REMOTE TessaryResult JOBM_replaceSource(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1235,6 +1236,14 @@ ZORP_REMOTE TessaryResult JOBM_replaceSource(
     const char *path,
     ZORP_TICKET);
 
+/* Makes a new job like this one, with the local file at path as its source, and leaves the job itself as it is. A file that
+ * can't be read gives TESSARY_RESULT_ITEM_NOT_FOUND. new_job_id may be NULL, and is set only once the new job is being made:
+ * set it to NULL first, and release it with tessary_free whatever the result. The progress runs to 99, and then again from 0
+ * to 49.
+ *
+ * The job's files pass through the directory "impose.<job_id>" in the current one, so calls for the same job must not
+ * overlap. Files that lie there already are removed; a link, or another user's directory, gives
+ * TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. */
 ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1242,6 +1251,7 @@ ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource(
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
+/* The same with that directory in tmp_path, unless this is NULL or empty. */
 ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource2(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1295,7 +1305,24 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
     TessaryPreflightAction action,
     ZORP_TICKET);
 
-/* Archives, on the server or in a local directory (archive_to_client). */
+/* Archives. One lies on the server, in its folder archive_path, or on the client: in a new directory "Ovu..." in the local
+ * folder archive_path, which must exist. The usual course for the second kind: JOBM_archiveJob, later
+ * JOBM_getLocalArchiveList, JOBM_unarchiveFromPath with one of its paths, and JOBM_deleteClientArchivePath. A job that is
+ * still listed on the server is restored by its ID, with JOBM_unarchiveJob.
+ *
+ * For all of these: a NULL or empty path, or a missing place for an output, gives TESSARY_RESULT_BAD_PARAM. Release names and
+ * IDs with tessary_free, whatever the result. No utf8_path changes how a path is used. Once a call may have made a job or a
+ * full archive it isn't repeated after a lost connection, and TESSARY_RESULT_CONNECTION_FAILED, like TESSARY_RESULT_CANCELED,
+ * may come with finished work.
+ *
+ * This one makes a full archive: the server may drop the job's data afterwards. So from then on no failure removes the
+ * directory, which may be the only copy, and archive_name has its name. After an earlier failure the directory is gone, and
+ * the name is NULL or the server's. Unless the server says that its archiving is mended, it also keeps a full client archive
+ * in its "/archive", without the raster; see INIT_forceUnsafeArchiveBehaviour. A job that belongs to a container stays there:
+ * a duplicate is made and archived in its place.
+ *
+ * A container is archived first and its children after it, on the client into its directory. That runs to its end also after
+ * a cancel, and the ticket counts the jobs. When a child fails, what was archived stays, but can only be restored one by one. */
 ZORP_CLIENT TessaryResult JOBM_archiveJob(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1306,6 +1333,7 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob(
     ZORP_NEW char **archive_name,
     ZORP_TICKET);
 
+/* Without full_archive the job stays as it is, and the archive is a copy of it. */
 ZORP_CLIENT TessaryResult JOBM_archiveJobEx(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1329,7 +1357,8 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2(
     boolean utf8_path,
     ZORP_TICKET);
 
-/* This job alone, without the children of a container. */
+/* This job alone: no children of a container, and no duplicate for a child. With utf8_path the title in a client archive is
+ * converted to UTF-8 also for a server that says it has it so. */
 ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1342,18 +1371,29 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
     boolean utf8_path,
     ZORP_TICKET);
 
+/* Makes a new job from the archive that the job's attributes "is archived on client?" and "archive path" name. The archive
+ * stays. A local path that is no archive's gives TESSARY_RESULT_ITEM_NOT_FOUND. A job that belonged to a container comes back
+ * on its own.
+ *
+ * A container's children are restored first, then the container, and then they are tied together again. That runs to its end
+ * also after a cancel, and the ticket counts the jobs. Nothing is undone after a failure: children without a container stay
+ * as jobs of their own, and a container that couldn't be tied to them is handed out with that failure. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveJob(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
+/* This job alone, with the attributes that it had. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveJob_s(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
+/* The same from an archive's directory. One on the server always gives one job. A local one without readable attributes gives
+ * TESSARY_RESULT_ITEM_NOT_FOUND. A container's directory without its list of children gives TESSARY_RESULT_FILE_NOT_FOUND,
+ * and one whose list has another length TESSARY_RESULT_GENERAL_FAILURE; nothing is restored then. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath(
     TessarySessionHandle *session,
     boolean unarchive_from_client,
@@ -1369,6 +1409,8 @@ ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2(
     boolean utf8_path,
     ZORP_TICKET);
 
+/* One job from the files that lie directly in the directory, whatever they are. job_id may be NULL. A directory that can't be
+ * opened gives TESSARY_RESULT_ITEM_NOT_FOUND, and one that can't be listed whole TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath_s(
     TessarySessionHandle *session,
     boolean unarchive_from_client,
@@ -1384,6 +1426,8 @@ ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2_s(
     boolean utf8_path,
     ZORP_TICKET);
 
+/* JOBM_unarchiveFromPath from a local directory, and then the action on the new job or container. job_id may be NULL. It is
+ * set when only the action fails, and NULL when the restore does. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction(
     TessarySessionHandle *session,
     const char *path,
@@ -1399,6 +1443,10 @@ ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction2(
     ZORP_NEW char **job_id,
     ZORP_TICKET);
 
+/* The archives that lie directly in a local folder, in no order: each one's title, the time of its directory in seconds since
+ * 1970, and its path with a final "/". The handle may be NULL. Without archives the arrays are NULL; a folder that can't be
+ * opened gives TESSARY_RESULT_FILE_NOT_FOUND. Release titles and paths with freeStringList and filetimes with tessary_free,
+ * also after a cancel. */
 ZORP_CLIENT TessaryResult JOBM_getLocalArchiveList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *path,
@@ -1418,6 +1466,9 @@ ZORP_CLIENT TessaryResult JOBM_getLocalArchiveList2(
     ZORP_OUT int32 *num_archives,
     ZORP_TICKET);
 
+/* The same with each archive's attributes: release each list with freeTessaryAttributes and their array with tessary_free.
+ * Here a folder without archives gives TESSARY_RESULT_ITEM_NOT_FOUND. So does one with an archive whose attributes can't be
+ * read, and then all arrays are filled, with NULL for that list. */
 ZORP_CLIENT TessaryResult JOBM_getLocalArchiveListWithAttrs(
     const char *path,
     ZORP_NEW_ARRAY(char *, titles, num_archives),
@@ -1437,6 +1488,8 @@ ZORP_CLIENT TessaryResult JOBM_getLocalArchiveListWithAttrs2(
     ZORP_OUT int32 *num_archives,
     ZORP_TICKET);
 
+/* The attributes that the job in a local archive had, on every level in the reverse of their stored order. A damaged file
+ * gives what could be read of it, and TESSARY_RESULT_ITEM_NOT_FOUND if that is nothing. */
 ZORP_LOCAL TessaryResult JOBM_getLocalArchiveAttributes(
     const char *client_path,
     ZORP_NEW TessaryAttributes **archived_attrs);
@@ -1446,6 +1499,7 @@ ZORP_LOCAL TessaryResult JOBM_getLocalArchiveAttributes2(
     boolean utf8_path,
     ZORP_NEW TessaryAttributes **archived_attrs);
 
+/* As JOBM_getLocalArchiveList, for a folder on the server. What the times mean is up to the server, and a text may be NULL. */
 ZORP_REMOTE TessaryResult JOBM_getRemoteArchiveList(
     TessarySessionHandle *session,
     const char *path,
@@ -1455,9 +1509,19 @@ ZORP_REMOTE TessaryResult JOBM_getRemoteArchiveList(
     ZORP_OUT int32 *num_archives,
     ZORP_TICKET);
 
+/* Removes the local directory that the job's "archive path" names, with the children's in it. One that isn't there is no
+ * failure; TESSARY_RESULT_SYSTEM_ERROR: something is left. TESSARY_RESULT_ACTION_NOT_SUPPORTED: the job isn't archived on the
+ * client, or the path is no archive's. */
 ZORP_CLIENT TessaryResult JOBM_deleteLocalArchiveDir(TessarySessionHandle *session, const char *job_id, ZORP_TICKET);
+
+/* Removes path/archive with all in it, and doesn't ask whether that is an archive. Beware: a NULL or empty archive removes
+ * the whole folder path. With an empty path, archive is the path. Links are removed, never followed. Results as above. */
 ZORP_CLIENT TessaryResult JOBM_deleteClientArchivePath(const char *path, const char *archive, ZORP_TICKET);
 
+/* Removes the job's archive wherever it lies, and hands out its "archive path" whatever the result.
+ * TESSARY_RESULT_ACTION_NOT_SUPPORTED: the job has no archive. On the server, "/archive" itself is left with result 0, and
+ * any failure is TESSARY_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH. On the client only the directory's own files go: a container's
+ * children stay, which like any failure gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH and a syscode of -1. */
 ZORP_CLIENT TessaryResult JOBM_deleteArchivePath(
     TessarySessionHandle *jobm_session,
     ZORP_CARRIER TessarySessionHandle *ft_session,
@@ -1471,7 +1535,22 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
     const char *job_id,
     ZORP_TICKET);
 
-/* Move or copy jobs to another server. Without a place for new_job_ids they are moved. */
+/* Copies jobs to the server at destination, which must take a "plq4" connection on the usual port. Without a place for
+ * new_job_ids they are MOVED: each is deleted here once it has arrived there. A deletion that fails isn't reported.
+ *
+ * The session's server is asked to send them. If it can't, they pass through the directory "JOBM_relocateJobs" in the current
+ * one, and a job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND as its result. A server that failed halfway
+ * may leave a job there twice. After a lost connection or a timeout nothing more is tried, and the call is never repeated:
+ * look at both servers.
+ *
+ * A container takes its children along, of which only listed ones are deleted here. If one doesn't arrive, the copies of all
+ * are deleted again. Hidden copies may stay behind: of children whose container didn't arrive, and of those that are listed
+ * too.
+ *
+ * The result is that of the last job, so look at results; a caller who has a place for neither output also gets the first
+ * failure of an earlier one. Both arrays have *num_jobs entries, with NULL for a job that hasn't arrived. Set both to NULL
+ * first, and release them with freeStringList and tessary_free whatever the result. With containers or children in the list
+ * they come only with result 0. */
 ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),
@@ -1483,7 +1562,8 @@ ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     ZORP_MASKED ZORP_CREDENTIAL const char *remotepassword,
     ZORP_TICKET);
 
-ZORP_REMOTE TessaryResult JOBM_relocateJobs2(
+/* The server does all of it, to any port: the library adds no children, and has no way of its own. */
+ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_relocateJobs2(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),
     ZORP_NEW_ARRAY(char *, new_job_ids, num_jobs),

@@ -1,0 +1,121 @@
+// The operations that archive a job, and what they do about containers.
+#include "api/archive/archive_job.h"
+#include "api/archive/child_list.h"
+#include "api/archive/container.h"
+#include "api/shared/results.h"
+
+using namespace zorp10;
+using namespace zorp10::archive;
+
+namespace {
+
+// Tells other clients that the container is being archived, as long as it lives.
+class PendingMark {
+public:
+    PendingMark(TessarySessionHandle *session, const char *job_id) : session_(session), job_id_(job_id) { set("archive"); }
+    ~PendingMark() { set(nullptr); }
+    PendingMark(const PendingMark &) = delete;
+    PendingMark &operator=(const PendingMark &) = delete;
+
+private:
+    void set(const char *value) { JOBM_setJobAttribute(session_, job_id_, "container action pending", value, nullptr); }
+
+    TessarySessionHandle *const session_;
+    const char *const job_id_;
+};
+
+TessaryResult archive_one(TessarySessionHandle *session, const char *job_id, const ArchiveOrder &order, char **archive_name,
+                          TessaryNBTicket *ticket)
+{
+    Archived archived = archive_job(session, job_id, order, ticket);
+    if (archived.name) forbid_repetition(); // the next run wouldn't know that it has to release the name
+    archived.name.hand_to(archive_name);
+    return archived.result;
+}
+
+// A full archive takes the job away, and its container is to keep it.
+TessaryResult archive_without_children(TessarySessionHandle *session, const char *job_id, const ArchiveOrder &order,
+                                       char **archive_name, TessaryNBTicket *ticket)
+{
+    bool is_child = false;
+    if (order.full)
+        if (const TessaryResult read = read_membership(session, job_id, is_child); failed(read)) return read;
+    if (!is_child) return archive_one(session, job_id, order, archive_name, ticket);
+
+    forbid_repetition();
+    char duplicate[64] = "";
+    if (const TessaryResult made = JOBM_duplicateJob(session, job_id, duplicate, nullptr); failed(made)) return made;
+    return *duplicate ? archive_one(session, duplicate, order, archive_name, ticket) : TESSARY_RESULT_PROTOCOL_ERROR;
+}
+
+TessaryResult archive_container(TessarySessionHandle *session, const char *job_id, const ContainerContents &contents,
+                                const ArchiveOrder &order, char **archive_name, TessaryNBTicket *ticket)
+{
+    if (order.to_client && !std::ranges::all_of(contents.children, fits_child_list)) return TESSARY_RESULT_GENERAL_FAILURE;
+    const PendingMark mark(session, job_id);
+    ContainerProgress progress(ticket, contents);
+    const auto archive_into = [&](const std::string &folder, const char *job, char **name) {
+        return progress.next_job([&](TessaryNBTicket *inner) {
+            return JOBM_archiveJob2_s(session, job, order.save_thumbnail, order.save_raster, order.to_client, folder.c_str(),
+                                      name, order.full, false, inner);
+        });
+    };
+
+    if (const TessaryResult result = archive_into(order.folder, job_id, archive_name); failed(result)) return result;
+    const std::string folder = order.to_client ? with_slash(order.folder) + *archive_name : order.folder;
+    ChildList list;
+    for (const std::string &child : contents.children) {
+        Text name;
+        if (const TessaryResult result = archive_into(folder, child.c_str(), name.out()); failed(result)) return result;
+        if (order.to_client) list.push_back({child, name.get()});
+    }
+    return order.to_client ? write_child_list(folder + '/', list) : TESSARY_RESULT_OK;
+}
+
+ArchiveOrder order_of(boolean save_thumbnail, boolean save_raster, boolean to_client, const char *path, boolean full)
+{
+    return {save_thumbnail != 0, save_raster != 0, to_client != 0, path ? path : "", full != 0};
+}
+
+} // namespace
+
+TessaryResult trpc_blocking_JOBM_archiveJob(TessarySessionHandle *session, const char *job_id, boolean save_thumbnail,
+                                            boolean save_raster, boolean archive_to_client, const char *archive_path,
+                                            char **archive_name, TessaryNBTicket *nbticket)
+{
+    return trpc_blocking_JOBM_archiveJobEx(session, job_id, save_thumbnail, save_raster, archive_to_client, archive_path,
+                                           archive_name, true, nbticket);
+}
+
+TessaryResult trpc_blocking_JOBM_archiveJobEx(TessarySessionHandle *session, const char *job_id, boolean save_thumbnail,
+                                              boolean save_raster, boolean archive_to_client, const char *archive_path,
+                                              char **archive_name, boolean full_archive, TessaryNBTicket *nbticket)
+{
+    return trpc_blocking_JOBM_archiveJob2(session, job_id, save_thumbnail, save_raster, archive_to_client, archive_path,
+                                          archive_name, full_archive, false, nbticket);
+}
+
+TessaryResult trpc_blocking_JOBM_archiveJob2(TessarySessionHandle *session, const char *job_id, boolean save_thumbnail,
+                                             boolean save_raster, boolean archive_to_client, const char *archive_path,
+                                             char **archive_name, boolean full_archive, boolean, TessaryNBTicket *nbticket)
+{
+    clear(archive_name);
+    const ArchiveOrder order = order_of(save_thumbnail, save_raster, archive_to_client, archive_path, full_archive);
+    if (!archive_name || !is_sound(order)) return TESSARY_RESULT_BAD_PARAM;
+    ContainerContents contents;
+    if (const TessaryResult read = read_children(session, job_id, contents); failed(read)) return read;
+    return contents.children.empty() ? archive_without_children(session, job_id, order, archive_name, nbticket)
+                                     : archive_container(session, job_id, contents, order, archive_name, nbticket);
+}
+
+TessaryResult trpc_blocking_JOBM_archiveJob2_s(TessarySessionHandle *session, const char *job_id, boolean save_thumbnail,
+                                               boolean save_raster, boolean archive_to_client, const char *archive_path,
+                                               char **archive_name, boolean full_archive, boolean utf8_path,
+                                               TessaryNBTicket *nbticket)
+{
+    clear(archive_name);
+    if (!archive_name) return TESSARY_RESULT_BAD_PARAM;
+    ArchiveOrder order = order_of(save_thumbnail, save_raster, archive_to_client, archive_path, full_archive);
+    order.utf8_path = utf8_path;
+    return archive_one(session, job_id, order, archive_name, nbticket);
+}

@@ -1,0 +1,126 @@
+#include "api/archive/container.h"
+
+#include <unordered_map>
+
+#include "api/archive/progress.h"
+#include "api/archive/local_disk.h"
+#include "api/containers/contents.h"
+
+namespace zorp10::archive {
+namespace {
+
+using containers::child_key;
+using containers::container_key;
+
+TessaryResult unless_refused(TessaryResult result)
+{
+    return is_unanswered(result) || result == TESSARY_RESULT_PROTOCOL_ERROR ? result : TESSARY_RESULT_OK;
+}
+
+TessaryResult read_value(TessarySessionHandle *session, const char *job_id, const char *key, Text &value)
+{
+    const TessaryResult result = JOBM_getJobAttribute(session, job_id, key, value.out(), nullptr);
+    if (failed(result)) value.reset();
+    return unless_refused(result);
+}
+
+void add_children(ContainerContents &contents, const containers::Children &children)
+{
+    for (const containers::Child &child : children) {
+        contents.children.push_back(child.id);
+        contents.tags.push_back(child.tag);
+    }
+}
+
+// A repeated tag names the last of its children.
+AttributeList attribute_of(const ContainerContents &contents, const Ids &children)
+{
+    containers::Children list;
+    std::unordered_map<std::string_view, std::size_t> places;
+    for (std::size_t i = 0; i < children.size(); ++i) {
+        const auto [place, is_new] = places.try_emplace(contents.tags[i], list.size());
+        (is_new ? list.emplace_back() : list[place->second]) = {contents.tags[i].c_str(), children[i].c_str()};
+    }
+    return containers::container_attribute(contents.type.c_str(), list);
+}
+
+std::vector<char *> pointers_to(Ids &ids)
+{
+    std::vector<char *> pointers;
+    for (std::string &id : ids) pointers.push_back(id.data());
+    return pointers;
+}
+
+// A merged document's source names its children too. Older servers can't change it.
+TessaryResult merge_again(TessarySessionHandle *session, const char *container, Ids before, Ids now)
+{
+    const TessaryResult result = JOBM_updateMergedDocumentJob(session, container, pointers_to(before).data(),
+                                                              pointers_to(now).data(), static_cast<int32>(now.size()), nullptr);
+    return is_not_offered(result) ? TESSARY_RESULT_OK : result;
+}
+
+} // namespace
+
+TessaryResult read_children(TessarySessionHandle *session, const char *job_id, ContainerContents &contents)
+{
+    containers::Contents found;
+    if (const TessaryResult read = found.read(session, job_id); failed(read)) return unless_refused(read);
+    if (!found.attributes) return TESSARY_RESULT_PROTOCOL_ERROR; // every job has some
+    found.find_children();
+    add_children(contents, found.children);
+    return TESSARY_RESULT_OK;
+}
+
+TessaryResult read_type(TessarySessionHandle *session, const char *job_id, ContainerContents &contents)
+{
+    Text type;
+    const TessaryResult result = read_value(session, job_id, container_key, type);
+    contents.type = type ? type.get() : "";
+    return result;
+}
+
+TessaryResult read_membership(TessarySessionHandle *session, const char *job_id, bool &is_child)
+{
+    Text container;
+    const TessaryResult result = read_value(session, job_id, child_key, container);
+    is_child = container.get() != nullptr;
+    return result;
+}
+
+ContainerContents contents_in(const TessaryAttributes *attributes)
+{
+    ContainerContents contents;
+    if (const char *const type = value_of(attributes, container_key)) contents.type = type;
+    add_children(contents, containers::children_in(attributes).value_or(containers::Children()));
+    return contents;
+}
+
+TessaryResult rebuild(TessarySessionHandle *session, const ContainerContents &contents, const char *container, Ids children)
+{
+    const AttributeList list = attribute_of(contents, children);
+    TessaryResult result = TESSARY_RESULT_OK;
+    for (const std::string &child : children)
+        result = first_failure(result, JOBM_setJobAttribute(session, child.c_str(), child_key, container, nullptr));
+    JOBM_setJobAttribute(session, container, container_key, nullptr, nullptr); // or the server would merge the two lists
+    result = first_failure(result, JOBM_setJobAttributes(session, container, list.get(), nullptr));
+    if (containers::type_named(contents.type.c_str()) != TESSARY_CJTYPE_MERGE_DOC) return result;
+    return first_failure(result, merge_again(session, container, contents.children, std::move(children)));
+}
+
+void set_free(TessarySessionHandle *session, const char *job_id)
+{
+    if (!is_blank(job_id)) JOBM_setJobAttribute(session, job_id, child_key, nullptr, nullptr);
+}
+
+TessaryResult ContainerProgress::next_job(const std::function<TessaryResult(TessaryNBTicket *)> &start)
+{
+    forbid_repetition();
+    const float32 from = percent();
+    ++ended_;
+    const Window window{.from = from, .to = percent(), .every = fine_steps, .full_at = 99};
+    const TessaryResult result = run_step(caller_, {.window = window, .heeds_cancel = false}, start);
+    TicketId(caller_).report(1, window.to);
+    return result;
+}
+
+} // namespace zorp10::archive

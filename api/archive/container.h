@@ -1,0 +1,53 @@
+// A container and its children, on their way into an archive, out of one, or to another server.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "api/containers/model.h"
+#include "api/shared/step.h"
+
+namespace zorp10::archive {
+
+using Ids = std::vector<std::string>;
+
+struct ContainerContents {
+    std::string type; // as the container's attribute has it
+    Ids children;     // none: it is a job like any other
+    std::vector<std::string> tags;
+};
+
+// For all three, a server's refusal means that the job has no such thing. It is a failure only when no answer has come: whoever
+// went on then would take a container for a single job.
+TessaryResult read_children(TessarySessionHandle *session, const char *job_id, ContainerContents &contents);
+TessaryResult read_type(TessarySessionHandle *session, const char *job_id, ContainerContents &contents);
+TessaryResult read_membership(TessarySessionHandle *session, const char *job_id, bool &is_child);
+
+ContainerContents contents_in(const TessaryAttributes *attributes);
+
+// Ties the copy of a container to the copies of its children, which stand in the order of its contents.
+TessaryResult rebuild(TessarySessionHandle *session, const ContainerContents &contents, const char *container, Ids children);
+
+// For the copy of a child whose container hasn't come along. Without an ID nothing is sent.
+void set_free(TessarySessionHandle *session, const char *job_id);
+
+// Runs the jobs of a container one after the other, each with an equal share of the caller's progress, and counts them there.
+// Half a container is of no use, so a cancel stops nothing.
+class ContainerProgress {
+public:
+    ContainerProgress(TessaryNBTicket *caller, const ContainerContents &contents)
+        : caller_(caller), jobs_(contents.children.size() + 1)
+    {
+    }
+
+    TessaryResult next_job(const std::function<TessaryResult(TessaryNBTicket *)> &start);
+
+private:
+    float32 percent() const { return static_cast<float32>(99.0 * static_cast<double>(ended_) / static_cast<double>(jobs_)); }
+
+    TessaryNBTicket *const caller_;
+    const std::size_t jobs_;
+    std::size_t ended_ = 0;
+};
+
+} // namespace zorp10::archive

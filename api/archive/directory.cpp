@@ -1,0 +1,113 @@
+#include "api/archive/directory.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "zorpcore.h"
+
+namespace zorp10::archive {
+namespace {
+
+constexpr std::size_t buffer_size = 1024;
+constexpr char prefix[] = "Ovu";
+constexpr std::size_t digit_count = 5;
+
+std::string new_digits()
+{
+    char digits[digit_count + 1];
+    std::snprintf(digits, sizeof digits, "%05x", static_cast<unsigned>(getWackyTime() & 0xFFFFF));
+    return digits;
+}
+
+std::string plain_name() { return prefix + new_digits(); }
+
+// A title adds no level to the path, and no line to a child list.
+std::string titled_name(std::string title)
+{
+    std::ranges::replace_if(
+        title, [](char c) { return c == '/' || c == '\n' || c == '\r'; }, '_');
+    return prefix + ('-' + title) + '-' + new_digits();
+}
+
+std::string printable(std::string name)
+{
+    std::ranges::replace_if(
+        name, [](unsigned char c) { return c < 0x20 || c > 0x7E; }, '_');
+    return name;
+}
+
+bool has_room(std::size_t taken) { return taken + std::strlen(prefix) + digit_count < buffer_size; }
+
+} // namespace
+
+bool has_room_for_archive(const std::string &folder) { return has_room(folder.size() + 1); }
+
+NewDirectory make_archive_directory(const std::string &folder, const char *title, std::string_view suffix)
+{
+    const std::size_t taken = folder.size() + suffix.size();
+    if (!has_room(taken)) return {"", false};
+    const auto make = [&](const std::string &name) { return wu_mkdir((folder + name).append(suffix).c_str(), 0700, false) == 0; };
+
+    std::string name = titled_name(title ? title : "");
+    if (taken + name.size() >= buffer_size) name = plain_name();
+    const bool is_made = make(name) || make(name = printable(name)) || make(name = plain_name());
+    return {is_made ? std::move(name) : plain_name(), is_made};
+}
+
+// The name of a link says nothing of what it leads to.
+bool is_archive_directory(const std::string &path)
+{
+    const std::string directory = without_slashes(path);
+    struct stat status {};
+    if (lstat(directory.c_str(), &status) != 0) return false;
+    if (S_ISDIR(status.st_mode) && directory.substr(directory.rfind('/') + 1).starts_with(prefix)) return true;
+    return access((directory + '/' + description_file).c_str(), F_OK) == 0;
+}
+
+} // namespace zorp10::archive
+
+using namespace zorp10::archive;
+
+int64 getWackyTime(void)
+{
+    static std::mutex lock;
+    static int64 last = 0;
+    const std::lock_guard held(lock);
+    return last = std::max(tessary_core_time(nullptr), last + 1);
+}
+
+void valid_path2(const char *suffix, char *name, char *path, const char *title, boolean)
+try {
+    *name = '\0';
+    const NewDirectory directory = make_archive_directory(path, title, suffix);
+    if (directory.name.empty()) return;
+    std::strcpy(name, directory.name.c_str());
+    std::strcat(std::strcat(path, name), suffix);
+} catch (const std::bad_alloc &) {
+}
+
+void valid_path(const char *suffix, char *name, char *path, const char *title) { valid_path2(suffix, name, path, title, false); }
+
+int32 nukedir(const char *dir)
+try {
+    if (!dir) return -1;
+    const std::string directory = dir;
+    const auto listing = list_directory(directory);
+    if (!listing) return errno == ENOENT ? 0 : -1;
+    for (const DirectoryEntry &entry : listing->entries)
+        if (entry.kind == DirectoryEntry::Kind::file) unlink((directory + '/' + entry.name).c_str());
+    return rmdir(dir);
+} catch (const std::bad_alloc &) {
+    return -1;
+}
+
+int32 wu_open(const char *path, int32 flags, boolean) { return open(path, flags, 0666); }
+
+int32 wu_mkdir(const char *path, int32 mode, boolean) { return mkdir(path, static_cast<mode_t>(mode) & 0xFFFF); }

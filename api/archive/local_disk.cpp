@@ -1,0 +1,72 @@
+#include "api/archive/local_disk.h"
+
+#include <cerrno>
+
+#include <dirent.h>
+#include <sys/stat.h>
+
+#include "api/files/transfer.h"
+#include "api/shared/paths.h"
+
+namespace zorp10::archive {
+namespace {
+
+DirectoryEntry entry_in(DIR *directory, const char *name)
+{
+    struct stat status {};
+    if (fstatat(dirfd(directory), name, &status, 0) != 0) return {.name = name};
+    return {.name = name,
+            .kind = S_ISDIR(status.st_mode) ? DirectoryEntry::Kind::directory : DirectoryEntry::Kind::file,
+            .size = status.st_size,
+            .changed = static_cast<uint64>(status.st_mtime)};
+}
+
+} // namespace
+
+std::optional<Listing> list_directory(const std::string &path)
+{
+    const std::unique_ptr<DIR, int (*)(DIR *)> directory(opendir(path.c_str()), closedir);
+    if (!directory) return std::nullopt;
+    Listing listing;
+    while (const dirent *const found = (errno = 0, readdir(directory.get()))) {
+        if (!is_plain_name(found->d_name)) continue;
+        listing.entries.push_back(entry_in(directory.get(), found->d_name));
+        if (listing.entries.back().kind == DirectoryEntry::Kind::unknown) listing.whole = false;
+    }
+    if (errno != 0) listing.whole = false;
+    return listing;
+}
+
+std::optional<std::string> read_file(const std::string &path, std::size_t most)
+{
+    const LocalFile file = open_unbuffered(path.c_str(), "re");
+    if (!file) return std::nullopt;
+    struct stat status {};
+    if (fstat(fileno(file.get()), &status) != 0 || !S_ISREG(status.st_mode)) return "";
+    std::string bytes(std::min(static_cast<std::size_t>(status.st_size), most), '\0');
+    bytes.resize(std::fread(bytes.data(), 1, bytes.size(), file.get()));
+    if (std::ferror(file.get())) bytes.clear();
+    return bytes;
+}
+
+TessaryResult write_file(const std::string &path, std::string_view bytes, TessaryResult if_not_opened)
+{
+    LocalFile file = open_unbuffered(path.c_str(), "we");
+    if (!file) return if_not_opened;
+    const bool written = std::fwrite(bytes.data(), 1, bytes.size(), file.get()) == bytes.size();
+    return written && close_local(std::move(file)) ? TESSARY_RESULT_OK : writing_failed();
+}
+
+bool copy_file(const char *from, const std::string &to)
+{
+    const auto buffer = make_piece_buffer();
+    if (!buffer) throw std::bad_alloc();
+    LocalFile copy = open_unbuffered(to.c_str(), "we");
+    const LocalFile original = open_unbuffered(from, "re");
+    if (!copy || !original) return false;
+    while (const std::size_t size = std::fread(buffer.get(), 1, piece_size, original.get()))
+        if (std::fwrite(buffer.get(), 1, size, copy.get()) != size) return false;
+    return !std::ferror(original.get()) && close_local(std::move(copy));
+}
+
+} // namespace zorp10::archive

@@ -1,0 +1,149 @@
+// The operations that restore a job, and a container with its children.
+#include <unordered_map>
+
+#include "api/archive/child_list.h"
+#include "api/archive/container.h"
+#include "api/archive/new_job.h"
+#include "api/archive/progress.h"
+
+using namespace zorp10;
+using namespace zorp10::archive;
+
+namespace {
+
+// The children come first, so that there is never a container without them.
+class ContainerRestore {
+public:
+    // Starts the restore of one job, from what it is given: the ID that the job had, or a path.
+    using Start = std::function<TessaryResult(const char *source, char **new_id, TessaryNBTicket *)>;
+
+    ContainerRestore(TessarySessionHandle *session, const ContainerContents &contents, TessaryNBTicket *ticket, Start start)
+        : session_(session), contents_(contents), progress_(ticket, contents), start_(std::move(start))
+    {
+    }
+
+    // With fewer sources than children, those that have one are restored, and the next one isn't found.
+    TessaryResult run(const std::vector<std::string> &child_sources, const char *container_source, char **container)
+    {
+        TessaryResult result = restore_children(child_sources);
+        if (!failed(result)) result = restore(container_source, container);
+        if (!failed(result)) return rebuild(session_, contents_, *container, children_);
+        for (const std::string &child : children_) set_free(session_, child.c_str());
+        return result;
+    }
+
+private:
+    TessaryResult restore_children(const std::vector<std::string> &sources)
+    {
+        for (const std::string &source : sources) {
+            Text child;
+            if (const TessaryResult result = restore(source.c_str(), child.out()); failed(result)) return result;
+            children_.push_back(child.get());
+        }
+        return children_.size() == contents_.children.size() ? TESSARY_RESULT_OK : TESSARY_RESULT_ITEM_NOT_FOUND;
+    }
+
+    TessaryResult restore(const char *source, char **new_id)
+    {
+        const TessaryResult result = progress_.next_job([&](TessaryNBTicket *inner) { return start_(source, new_id, inner); });
+        return with_job(result, *new_id);
+    }
+
+    TessarySessionHandle *const session_;
+    const ContainerContents &contents_;
+    ContainerProgress progress_;
+    const Start start_;
+    Ids children_; // those that are back
+};
+
+// In the container's order, up to the first child that the list lacks.
+std::vector<std::string> paths_of(const ContainerContents &contents, const ChildList &list, const std::string &directory)
+{
+    std::unordered_map<std::string_view, const ChildLine *> lines;
+    for (const ChildLine &line : list) lines.try_emplace(line.job_id, &line);
+    std::vector<std::string> paths;
+    for (const std::string &child : contents.children) {
+        if (!lines.contains(child)) break;
+        paths.push_back(directory + lines[child]->directory);
+    }
+    return paths;
+}
+
+TessaryResult restore_container_from(TessarySessionHandle *session, const char *path, const ContainerContents &contents,
+                                     char **job_id, TessaryNBTicket *ticket)
+{
+    const std::string directory = with_slash(path);
+    const auto list = read_child_list(directory);
+    if (!list) return TESSARY_RESULT_FILE_NOT_FOUND;
+    if (list->size() != contents.children.size()) return TESSARY_RESULT_GENERAL_FAILURE;
+    ContainerRestore restore(session, contents, ticket, [&](const char *from, char **new_id, TessaryNBTicket *inner) {
+        return JOBM_unarchiveFromPath2_s(session, true, from, new_id, false, inner);
+    });
+    return restore.run(paths_of(contents, *list, directory), path, job_id);
+}
+
+} // namespace
+
+TessaryResult trpc_blocking_JOBM_unarchiveJob(TessarySessionHandle *session, const char *job_id, char **new_job_id,
+                                              TessaryNBTicket *nbticket)
+{
+    clear(new_job_id);
+    if (!new_job_id) return TESSARY_RESULT_BAD_PARAM;
+    ContainerContents contents;
+    if (const TessaryResult read = read_children(session, job_id, contents); failed(read)) return read;
+    if (const TessaryResult read = read_type(session, job_id, contents); failed(read)) return read;
+    if (contents.children.empty()) {
+        const TessaryResult result = trpc_blocking_JOBM_unarchiveJob_s(session, job_id, new_job_id, nbticket);
+        set_free(session, *new_job_id);
+        return result;
+    }
+    ContainerRestore restore(session, contents, nbticket, [&](const char *old_id, char **new_id, TessaryNBTicket *inner) {
+        return JOBM_unarchiveJob_s(session, old_id, new_id, inner);
+    });
+    return restore.run(contents.children, job_id, new_job_id);
+}
+
+TessaryResult trpc_blocking_JOBM_unarchiveFromPath(TessarySessionHandle *session, boolean unarchive_from_client, const char *path,
+                                                   char **job_id, TessaryNBTicket *nbticket)
+{
+    return trpc_blocking_JOBM_unarchiveFromPath2(session, unarchive_from_client, path, job_id, false, nbticket);
+}
+
+TessaryResult trpc_blocking_JOBM_unarchiveFromPath2(TessarySessionHandle *session, boolean unarchive_from_client,
+                                                    const char *path, char **job_id, boolean, TessaryNBTicket *nbticket)
+{
+    clear(job_id);
+    if (!job_id || is_blank(path)) return TESSARY_RESULT_BAD_PARAM;
+    // What lies on the server can't be looked into.
+    if (unarchive_from_client) {
+        AttributeList attributes;
+        if (const TessaryResult read = JOBM_getLocalArchiveAttributes2(path, false, attributes.out()); failed(read)) return read;
+        const ContainerContents contents = contents_in(attributes.get());
+        if (!contents.children.empty()) return restore_container_from(session, path, contents, job_id, nbticket);
+    }
+    const TessaryResult result = trpc_blocking_JOBM_unarchiveFromPath_s(session, unarchive_from_client, path, job_id, nbticket);
+    set_free(session, *job_id);
+    return result;
+}
+
+TessaryResult trpc_blocking_JOBM_unarchiveFromClientWithAction(TessarySessionHandle *session, const char *path,
+                                                               TessaryJobAction action, char **job_id, TessaryNBTicket *nbticket)
+{
+    return trpc_blocking_JOBM_unarchiveFromClientWithAction2(session, path, false, action, job_id, nbticket);
+}
+
+TessaryResult trpc_blocking_JOBM_unarchiveFromClientWithAction2(TessarySessionHandle *session, const char *path,
+                                                                boolean utf8_path, TessaryJobAction action, char **job_id,
+                                                                TessaryNBTicket *nbticket)
+{
+    clear(job_id);
+    forbid_repetition();
+    Text job;
+    const TessaryResult ended = run_step(nbticket, {.window = whole_progress}, [&](TessaryNBTicket *inner) {
+        return JOBM_unarchiveFromPath2(session, true, path, job.out(), utf8_path, inner);
+    });
+    if (const TessaryResult restored = with_job(ended, job.get()); failed(restored)) return restored;
+    const TessaryResult result = JOBM_performActionForSingleJob(session, action, job.get(), nullptr);
+    job.hand_to(job_id);
+    return result;
+}

@@ -1,0 +1,72 @@
+// The source server sends jobs to the destination itself. Where it can't, the client steps in.
+#include <limits>
+
+#include "api/relocation/address.h"
+#include "api/relocation/relocation.h"
+#include "api/shared/results.h"
+#include "api/shared/step.h"
+#include "services/call.h"
+
+namespace zorp10::relocation {
+namespace {
+
+struct Disconnect {
+    void operator()(TessaryServerHandle *handle) const { INIT_disconnect(handle, nullptr); }
+};
+using Connection = std::unique_ptr<TessaryServerHandle, Disconnect>;
+
+// As the application that the source knows, and in UTF-8 if the destination takes that.
+TessaryResult connect(const Route &route, Connection &connection)
+{
+    tshx *const source = tessary_get_tshx(route.source->server_handle);
+    const CoreBlock name = source ? copy_text(source->application_name) : nullptr;
+    const CoreBlock key = source ? copy_text(source->application_key) : nullptr;
+    const auto attempt = [&](auto *operation) {
+        constexpr int32 version = 16;
+        TessaryServerHandle *handle = nullptr;
+        const TessaryResult result = operation(route.destination, route.user, route.password, name.get(), key.get(), "plq4", -1,
+                                               version, -1, 1, false, false, &handle, nullptr);
+        connection.reset(handle);
+        return result;
+    };
+    return failed(attempt(INIT_connectUTF8_auto)) ? attempt(INIT_connect_auto) : TESSARY_RESULT_OK;
+}
+
+// Nothing: the server hasn't done it, and the batch is as it was.
+std::optional<TessaryResult> ask_source(const Route &route, const std::string &address, const Batch &batch,
+                                        TessaryNBTicket *ticket)
+{
+    int32 count = *batch.count; // a failure's reply has one too
+    OwnedArray<char *> new_ids(&count);
+    OwnedArray<TessaryResult> results(&count);
+    constexpr Window window{.from = 0, .to = 99.5F, .every = std::numeric_limits<float32>::min(), .full_at = 99.5F};
+    TessaryResult started = TESSARY_RESULT_OK;
+    const TessaryResult result = run_step(ticket, {.window = window}, [&](TessaryNBTicket *inner) {
+        return started = trpc_physical_JOBM_relocateJobs(route.source, batch.jobs, batch.new_ids ? new_ids.out() : nullptr,
+                                                         batch.results ? results.out() : nullptr, &count, address.c_str(),
+                                                         route.user, route.password, inner);
+    });
+
+    if (!failed(result) && (!batch.new_ids || new_ids.get())) {
+        new_ids.hand_to(batch.new_ids, batch.count);
+        results.hand_to(batch.results);
+        return result;
+    }
+    if (nb_is_canceled(ticket)) return TESSARY_RESULT_CANCELED;
+    if (!failed(started) && is_unanswered(result)) return result; // it may have done the work all the same
+    return std::nullopt;
+}
+
+} // namespace
+
+TessaryResult relocate_batch(const Route &route, const Batch &batch, TessaryNBTicket *ticket)
+{
+    if (*batch.count < 1) return TESSARY_RESULT_BAD_PARAM;
+    Connection destination;
+    if (const TessaryResult connected = connect(route, destination); failed(connected)) return connected;
+    if (const auto result = ask_source(route, address_for_others(route.destination, destination.get()), batch, ticket))
+        return *result;
+    return relocate_through_archive(route.source->server_handle, destination.get(), batch, ticket);
+}
+
+} // namespace zorp10::relocation

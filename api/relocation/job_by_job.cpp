@@ -1,0 +1,161 @@
+#include "api/relocation/job_by_job.h"
+
+#include <map>
+#include <set>
+
+#include "api/shared/results.h"
+
+namespace zorp10::relocation {
+namespace {
+
+// The copies at the destination: first those of the listed jobs, then those of their children. A job that stands there twice is
+// copied twice, and its first copy is the one that counts.
+class Copies {
+public:
+    Copies(TessarySessionHandle *destination, const std::vector<ListedJob> &listed) : destination_(destination), listed_(listed)
+    {
+        for (const ListedJob &job : listed) add(job.id, job.is_container());
+        for (const ListedJob &job : listed)
+            for (const std::string &child : job.contents.children) add(child, true);
+    }
+
+    // Gives the result of the last job that was tried, which is also that of those behind it.
+    TessaryResult make(const Route &route, TessaryNBTicket *ticket)
+    {
+        TessaryResult result = TESSARY_RESULT_OK;
+        std::size_t next = 0;
+        for (bool goes_on = true; goes_on && next < entries_.size(); ++next) {
+            result = copy(route, entries_[next], outcomes_[next]);
+            const auto percent = static_cast<float32>(99.0 * static_cast<double>(next) / static_cast<double>(entries_.size()));
+            const bool is_cancelled = !TicketId(ticket).report(1, percent);
+            if (is_cancelled) result = TESSARY_RESULT_CANCELED;
+            goes_on = !is_cancelled && !is_unanswered(result);
+        }
+        for (; next < entries_.size(); ++next) outcomes_[next].result = result;
+        return result;
+    }
+
+    // Afterwards every container that has a copy is whole and shown, and no other job claims to be in one.
+    void tie_together()
+    {
+        roll_back_incomplete();
+        for (const ListedJob &job : listed_) {
+            if (!job.is_container() || !has_arrived(job.id)) continue;
+            if (const TessaryResult completed = complete(job); failed(completed)) {
+                roll_back(job, completed);
+                roll_back_incomplete();
+            }
+        }
+        set_strays_free();
+    }
+
+    bool has_arrived(const std::string &job) const { return copy_of(job) != nullptr; }
+    std::span<Outcome> outcomes() { return outcomes_; }
+
+private:
+    struct Entry {
+        std::string id;
+        bool hides; // until its container is whole
+    };
+
+    void add(const std::string &id, bool hides)
+    {
+        places_[id].push_back(entries_.size());
+        entries_.push_back({id, hides});
+        outcomes_.emplace_back();
+    }
+
+    const Outcome &outcome_of(const std::string &job) const { return outcomes_[places_.at(job).front()]; }
+    const char *copy_of(const std::string &job) const { return outcome_of(job).new_id.get(); }
+
+    TessaryResult set_hidden(const char *copy, const char *value)
+    {
+        return JOBM_setJobAttribute(destination_, copy, "display hidden?", value, nullptr);
+    }
+
+    // The new ID is always asked for, so no server deletes the original.
+    TessaryResult copy(const Route &route, Entry &entry, Outcome &outcome)
+    {
+        char *job = entry.id.data();
+        int32 count = 1;
+        OwnedArray<char *> new_ids(&count);
+        OwnedArray<TessaryResult> results(&count);
+        const TessaryResult result = relocate_batch(route, {&job, &count, new_ids.out(), results.out()}, nullptr);
+        outcome = Outcome::of(results.size() > 0 ? results[0] : result,
+                              Text(new_ids.size() > 0 ? std::exchange(new_ids[0], nullptr) : nullptr));
+        if (outcome.new_id && entry.hides) set_hidden(outcome.new_id.get(), "yes");
+        return result;
+    }
+
+    TessaryResult complete(const ListedJob &container)
+    {
+        archive::Ids children;
+        for (const std::string &child : container.contents.children) children.push_back(copy_of(child));
+        TessaryResult result = archive::rebuild(destination_, container.contents, copy_of(container.id), children);
+        if (!failed(result)) result = set_hidden(copy_of(container.id), "no");
+        for (const std::string &child : children)
+            if (!failed(result)) result = set_hidden(child.c_str(), "no");
+        return result;
+    }
+
+    // One roll-back may take away the child of another container.
+    void roll_back_incomplete()
+    {
+        for (bool again = true; std::exchange(again, false);)
+            for (const ListedJob &job : listed_) {
+                const archive::Ids &children = job.contents.children;
+                const auto missing = std::ranges::find_if(children, [&](const std::string &id) { return !has_arrived(id); });
+                if (missing == children.end() || !has_arrived(job.id)) continue;
+                roll_back(job, outcome_of(*missing).result);
+                again = true;
+            }
+    }
+
+    void roll_back(const ListedJob &container, TessaryResult cause)
+    {
+        for (const std::string &child : container.contents.children) delete_copies(child, cause);
+        delete_copies(container.id, cause);
+    }
+
+    void delete_copies(const std::string &job, TessaryResult cause)
+    {
+        for (const std::size_t place : places_.at(job)) {
+            Outcome &outcome = outcomes_[place];
+            if (!outcome.new_id) continue;
+            JOBM_performActionForSingleJob(destination_, TESSARY_JOBACTION_DELETE, outcome.new_id.get(), nullptr);
+            outcome = {cause};
+        }
+    }
+
+    void set_strays_free()
+    {
+        std::set<std::string_view> tied;
+        for (const ListedJob &job : listed_)
+            if (has_arrived(job.id)) tied.insert(job.contents.children.begin(), job.contents.children.end());
+        for (const ListedJob &job : listed_)
+            if (job.is_child && !job.is_container() && !tied.contains(job.id)) archive::set_free(destination_, copy_of(job.id));
+    }
+
+    TessarySessionHandle *const destination_;
+    const std::vector<ListedJob> &listed_;
+    std::vector<Entry> entries_;
+    std::vector<Outcome> outcomes_;                          // of the entries
+    std::map<std::string, std::vector<std::size_t>> places_; // of each job among them
+};
+
+} // namespace
+
+TessaryResult relocate_job_by_job(const Route &route, TessarySessionHandle *destination, const std::vector<ListedJob> &listed,
+                                  const Batch &batch, TessaryNBTicket *ticket)
+{
+    Copies copies(destination, listed);
+    const TessaryResult result = copies.make(route, ticket);
+    copies.tie_together();
+    // Only now is it known which copies stay.
+    for (const ListedJob &job : listed)
+        if (!batch.new_ids && copies.has_arrived(job.id))
+            JOBM_performActionForSingleJob(route.source, TESSARY_JOBACTION_DELETE, job.id.c_str(), nullptr);
+    return failed(result) ? result : hand_over(copies.outcomes(), result, batch);
+}
+
+} // namespace zorp10::relocation

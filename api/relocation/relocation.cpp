@@ -1,0 +1,31 @@
+#include "api/relocation/relocation.h"
+
+#include "api/archive/new_job.h"
+
+namespace zorp10::relocation {
+
+Outcome Outcome::of(TessaryResult result, Text new_id)
+{
+    result = archive::with_job(result, new_id.get());
+    return {result, failed(result) ? nullptr : std::move(new_id)};
+}
+
+TessaryResult hand_over(std::span<Outcome> outcomes, TessaryResult last, const Batch &batch)
+{
+    if (!batch.new_ids && !batch.results) {
+        for (const Outcome &outcome : outcomes) last = first_failure(last, outcome.result);
+        return last;
+    }
+    const auto count = static_cast<std::size_t>(*batch.count);
+    auto new_ids = OwnedArray<char *>::of_zeros(count);
+    auto results = OwnedArray<TessaryResult>::of_zeros(count);
+    for (std::size_t i = 0; i < count; ++i) {
+        new_ids[i] = outcomes[i].new_id.release();
+        results[i] = outcomes[i].result;
+    }
+    new_ids.hand_to(batch.new_ids);
+    results.hand_to(batch.results);
+    return last;
+}
+
+} // namespace zorp10::relocation

@@ -1,0 +1,121 @@
+// The client carries jobs over itself: it archives each into a working directory, and restores it at the destination.
+#include <mutex>
+
+#include <unistd.h>
+
+#include "api/archive/archive_job.h"
+#include "api/archive/progress.h"
+#include "api/archive/directory.h"
+#include "api/relocation/relocation.h"
+#include "api/shared/session.h"
+
+namespace zorp10::relocation {
+namespace {
+
+using namespace archive;
+
+constexpr float32 progress_end = 49; // of each archiving and each restore
+
+// One for all calls of the process. The last of them removes it, unless another process has something in it.
+class WorkingDirectory {
+public:
+    static constexpr char path[] = "./JOBM_relocateJobs/";
+
+    WorkingDirectory()
+    {
+        const std::lock_guard held(lock_);
+        ++users_;
+    }
+    ~WorkingDirectory()
+    {
+        const std::lock_guard held(lock_);
+        if (--users_ == 0) rmdir(path);
+    }
+    WorkingDirectory(const WorkingDirectory &) = delete;
+    WorkingDirectory &operator=(const WorkingDirectory &) = delete;
+
+    // Before each job, since another process may have removed it. A failure shows when the job is archived.
+    void make() const { wu_mkdir(path, 0700, false); }
+
+private:
+    static inline std::mutex lock_;
+    static inline int users_ = 0;
+};
+
+class Carrier {
+public:
+    Carrier(Session &source, Session &destination, bool moves, TessaryNBTicket *ticket)
+        : source_(source), destination_(destination), moves_(moves), ticket_(ticket)
+    {
+    }
+
+    // Gives the result of its last step, of which the job's own may tell less.
+    TessaryResult carry(char *job, Outcome &outcome)
+    {
+        const Archived archived = archive(job);
+        const DirectoryGuard guard(archived.directory);
+        if (failed(archived.result)) {
+            outcome.result = archived.result == TESSARY_RESULT_CANCELED ? archived.result : TESSARY_RESULT_JOB_NOT_FOUND;
+            return archived.result;
+        }
+        outcome = restore(archived.directory);
+        if (outcome.new_id && moves_) JOBM_performAction(source_, &job, 1, TESSARY_JOBACTION_DELETE, nullptr);
+        return outcome.result;
+    }
+
+private:
+    // Not through the operation, which wouldn't tell the name of our directory from one that the server has left.
+    Archived archive(const char *job)
+    {
+        if (nb_is_canceled(ticket_)) return {TESSARY_RESULT_CANCELED};
+        directory_.make();
+        const ArchiveOrder order{.save_thumbnail = true,
+                                 .save_raster = true,
+                                 .to_client = true,
+                                 .folder = WorkingDirectory::path,
+                                 .progress_end = progress_end};
+        return archive_job(source_, job, order, ticket_);
+    }
+
+    Outcome restore(const std::string &directory)
+    {
+        Text new_id;
+        const TessaryResult ended =
+            run_step(ticket_, {.window = Window{0, progress_end, fine_steps}}, [&](TessaryNBTicket *inner) {
+                return JOBM_unarchiveFromPath_s(destination_, true, directory.c_str(), new_id.out(), inner);
+            });
+        return Outcome::of(ended, std::move(new_id));
+    }
+
+    Session &source_;
+    Session &destination_;
+    const bool moves_;
+    TessaryNBTicket *const ticket_;
+    const WorkingDirectory directory_;
+};
+
+TessaryResult fail_all(std::vector<Outcome> &outcomes, TessaryResult failure, const Batch &batch)
+{
+    for (Outcome &outcome : outcomes) outcome.result = failure;
+    return hand_over(outcomes, failure, batch);
+}
+
+} // namespace
+
+TessaryResult relocate_through_archive(TessaryServerHandle *source, TessaryServerHandle *destination, const Batch &batch,
+                                       TessaryNBTicket *ticket)
+{
+    std::vector<Outcome> outcomes(static_cast<std::size_t>(*batch.count));
+    Session to(destination, JOBM_openSession, JOBM_closeSession);
+    if (failed(to.result())) return fail_all(outcomes, to.result(), batch);
+    Session from(source, JOBM_openSession, JOBM_closeSession);
+    if (failed(from.result())) return fail_all(outcomes, from.result(), batch);
+
+    Carrier carrier(from, to, !batch.new_ids, ticket);
+    TessaryResult last = TESSARY_RESULT_OK;
+    for (std::size_t i = 0; i < outcomes.size(); ++i) last = carrier.carry(batch.jobs[i], outcomes[i]);
+    to.close();
+    return hand_over(outcomes, last, batch);
+}
+
+} // namespace zorp10::relocation
