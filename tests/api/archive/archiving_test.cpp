@@ -1,0 +1,223 @@
+// Jobs and containers into archives.
+#include <zorp10/init.h>
+
+#include "archive_stage.h"
+#include "comes_true.h"
+
+namespace {
+
+using Archiving = ArchiveTest;
+
+TEST_F(Archiving, AClientArchiveHasItsLayout)
+{
+    server.jobs.merge(add_job(server, "menu", sample(300'000)),
+                      {{"title", "a/b\nK\xE4se"}, {"username", "ann"}, {"notes2", "2"}});
+    const auto [result, name] = archive("menu");
+    ASSERT_EQ(result, TESSARY_RESULT_OK);
+    EXPECT_THAT(name, MatchesRegex("Ovu-a_b_K\xC3\xA4se-[0-9a-f]{5}"));
+    const std::string directory = local / name + '/';
+    EXPECT_THAT(names_in(directory), ElementsAre("00000000.000", "00000000.004", "deadf33d.010", "lastfile.000"));
+    EXPECT_TRUE(contents(directory + "00000000.000") == sample(300'000));
+    EXPECT_EQ(contents(directory + "00000000.004"), "a/b\nK\xC3\xA4se\nann\n\n2\n\n");
+    EXPECT_EQ(fs::status(directory).permissions(), fs::perms::owner_all);
+    EXPECT_EQ(server.jobs.value("menu", "UTF8 archive path"), "\xEF\xBB\xBF" + directory); // as the server converts it
+    jobs.close();
+    EXPECT_EQ(left_behind(), "");
+}
+
+TEST_F(Archiving, AServerThatSpeaksUtf8HasItsTitlesTakenAsTheyAre)
+{
+    server.jobs.set(add_job(server, "menu"), "title", "K\xC3\xA4se");
+    server.set_features({{"UTF8_VERSION", "2", ""}});
+    tessary_get_tshx(handle)->utf8_connection = 1;
+    const auto name_with = [&](bool utf8_path) {
+        return made([&](char **name) {
+                   return JOBM_archiveJob2_s(jobs, "menu", 0, 0, 1, folder.c_str(), name, 0, utf8_path, nullptr);
+               })
+            .text;
+    };
+    EXPECT_THAT(name_with(false), testing::StartsWith("Ovu-K\xC3\xA4se-"));
+    EXPECT_THAT(name_with(true), testing::StartsWith("Ovu-K\xC3\x83\xC2\xA4se-"));
+
+    archive("menu");
+    server.jobs.set("menu", "utf8title", "renamed");
+    EXPECT_EQ(server.jobs.value(restore("menu").text, "utf8title"), "renamed");
+}
+
+TEST_F(Archiving, TheWorkaroundKeepsACopyOnTheServer)
+{
+    for (const bool workaround : {true, false}) {
+        const std::string job = add_job(server, workaround ? "with" : "without");
+        if (!workaround) INIT_forceUnsafeArchiveBehaviour(handle);
+        server.forget();
+        const std::string directory = local / archive(job).text + '/';
+        const auto finalize = server.log("JOBM_finalizeArchive").at(0).arguments;
+        EXPECT_EQ(finalize[0].text, directory);
+        EXPECT_EQ(finalize[1].number, !workaround);
+        EXPECT_EQ(server.log("JOBM_performAction").size(), workaround);
+        EXPECT_EQ(server.log("JOBM_setJobAttribute").size(), workaround ? 3 : 1);
+        EXPECT_EQ(names_in(server.files.place("/archive")).size(), 1);
+        EXPECT_EQ(server.jobs.value(job, "archive path"), directory);
+        EXPECT_EQ(server.jobs.value(job, "is archived on client?"), "yes");
+    }
+}
+
+TEST_F(Archiving, ATitleThatWillNotDoGivesWay)
+{
+    const std::pair<std::optional<std::string>, const char *> cases[] = {{std::nullopt, "Ovu--[0-9a-f]{5}"},
+                                                                         {std::string(300, 't'), "Ovu[0-9a-f]{5}"},
+                                                                         {std::string(3000, 't'), "Ovu[0-9a-f]{5}"}};
+    for (const auto &[title, name] : cases) {
+        list_files({}, title);
+        const Made archived = archive(add_job(server, std::to_string(server.jobs.ids().size())), true, false);
+        EXPECT_THAT(archived.text, MatchesRegex(name));
+        EXPECT_THAT(names_in(local / archived.text), ElementsAre("00000000.004", "lastfile.000"));
+    }
+}
+
+TEST_F(Archiving, NothingIsFinalizedWithoutAWholeDirectory)
+{
+    add_job(server, "menu");
+    for (const auto &name : std::vector<std::optional<std::string>>{"../out", "", ".", "..", std::nullopt}) {
+        list_files({"good", name});
+        EXPECT_THAT(archive("menu"), testing::FieldsAre(TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH, "NULL"));
+    }
+    server.bend("JOBM_prepareArchiveEx", {.answer = Answer::only(0)});
+    EXPECT_EQ(archive("menu").result, TESSARY_RESULT_PROTOCOL_ERROR);
+
+    folder = local / "missing";
+    list_files({"good"});
+    EXPECT_EQ(archive("menu").result, TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+    list_files({});
+    EXPECT_EQ(archive("menu").result, TESSARY_RESULT_SYSTEM_ERROR);
+    EXPECT_THAT(names_in(local.path()), IsEmpty());
+    EXPECT_THAT(server.log("JOBM_finalizeArchive"), IsEmpty());
+
+    server.forget();
+    for (const std::string &bad : {std::string(), std::string(1014, 'f')}) {
+        folder = bad;
+        EXPECT_EQ(archive("menu").result, TESSARY_RESULT_BAD_PARAM);
+    }
+    EXPECT_EQ(JOBM_archiveJob(jobs, "menu", 1, 1, 0, "/archive", nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
+    EXPECT_THAT(server.log(), IsEmpty());
+}
+
+TEST_F(Archiving, OnlyTheLastLengthDecides)
+{
+    add_job(server, "menu");
+    const Answer refusal = Answer::result(TESSARY_RESULT_FILE_LOCKED);
+    server.bend("FT_getFileLength", {.answer = refusal, .times = 1});
+    EXPECT_EQ(archive("menu", true, false).result, TESSARY_RESULT_OK);
+    server.bend("FT_getFileLength", {.answer = refusal, .after = 1});
+    EXPECT_EQ(archive("menu", true, false).result, TESSARY_RESULT_FILE_LOCKED);
+}
+
+TEST_F(Archiving, ACancelledDownloadLeavesNothing)
+{
+    add_job(server, "menu", sample(400'000));
+    char *name = nullptr;
+    Ticket ticket;
+    server.bend("FT_read64", {.hold = true, .after = 4}); // in the middle of the second file
+    ASSERT_EQ(JOBM_archiveJob(jobs, "menu", 1, 1, 1, folder.c_str(), &name, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("FT_read64", 5));
+    float32 percent = 0;
+    EXPECT_TRUE(comes_true([&] { return NB_checkTicket(ticket, &percent, nullptr, nullptr), percent > 64; }));
+    EXPECT_LT(percent, 65);
+    NB_cancel(ticket);
+    server.release("FT_read64");
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
+    EXPECT_EQ(name, nullptr);
+    EXPECT_THAT(names_in(folder), IsEmpty());
+    EXPECT_EQ(describe(server, "menu"), "menu?");
+    EXPECT_THAT(server.log("JOBM_finalizeArchive"), IsEmpty());
+}
+
+TEST_F(Archiving, AServerArchiveShowsTheServersProgressAndCanBeCancelled)
+{
+    add_job(server, "menu");
+    char *name = nullptr;
+    Ticket ticket;
+    server.bend("JOBM_prepareArchiveEx", {.hold = true, .percent = 50});
+    ASSERT_EQ(JOBM_archiveJob(jobs, "menu", 1, 1, 0, "/archive", &name, ticket), TESSARY_RESULT_OK);
+    float32 percent = 0;
+    EXPECT_TRUE(comes_true([&] { return NB_checkTicket(ticket, &percent, nullptr, nullptr), percent == 49.5F; }));
+    EXPECT_EQ(ticket.cancel(), TESSARY_RESULT_CANCELED);
+    EXPECT_THAT(server.log("JOBM_finalizeArchive"), IsEmpty());
+}
+
+TEST_F(Archiving, AContainerKeepsItsChild)
+{
+    add_container(server, "box", {"a"});
+    EXPECT_EQ(archive("a", true, false).result, TESSARY_RESULT_OK);
+    EXPECT_EQ(server.jobs.ids().size(), 2);
+    EXPECT_EQ(archive("a").result, TESSARY_RESULT_OK);
+    EXPECT_THAT(describe(server), ElementsAre("a", "a?(stray)", "box[a]"));
+
+    server.forget();
+    for (const Answer &answer : {Answer::only(0), Answer::with(printserver::to_values(0, "box" + std::string(70, 'x')))}) {
+        server.bend("JOBM_duplicateJob", {.answer = answer});
+        EXPECT_EQ(archive("a").result, TESSARY_RESULT_PROTOCOL_ERROR);
+    }
+    for (const char *const read : {"JOBM_getJobAttribute", "JOBM_getJobAttributes"}) {
+        server.bend(read, {.truncate = 1});
+        EXPECT_EQ(archive("a").result, TESSARY_RESULT_PROTOCOL_ERROR);
+    }
+    EXPECT_THAT(server.log("JOBM_prepareArchiveEx"), IsEmpty());
+}
+
+TEST_F(Archiving, AContainerRunsToItsEndAlsoAfterACancel)
+{
+    add_container(server, "box", {"a", "b"});
+    server.jobs.set("b", "title", "b and c");
+    folder += '/';
+    char *name = nullptr;
+    Ticket ticket;
+    server.bend("JOBM_prepareArchiveEx", {.hold = true, .after = 1});
+    ASSERT_EQ(JOBM_archiveJobEx(jobs, "box", 1, 1, 1, folder.c_str(), &name, false, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("JOBM_prepareArchiveEx", 2));
+    float32 percent = 0;
+    int32 count = 0;
+    NB_checkTicket(ticket, &percent, &count, nullptr);
+    EXPECT_THAT(std::tuple(percent, count), testing::FieldsAre(33, 1));
+    EXPECT_EQ(server.jobs.value("box", "container action pending"), "archive");
+    NB_cancel(ticket);
+    server.release("JOBM_prepareArchiveEx");
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
+    EXPECT_THAT(contents(local / taken(name) + "/ctnrlist.000"), MatchesRegex("a Ovu-a-.{5}\nb Ovu-b and c-.{5}\n"));
+    EXPECT_EQ(server.jobs.value("box", "container action pending"), std::nullopt);
+}
+
+TEST_F(Archiving, AContainerThatCannotBeWholeGetsNoChildList)
+{
+    EXPECT_EQ(archive(add_container(server, "odd", {"with blank"})).result, TESSARY_RESULT_GENERAL_FAILURE);
+    EXPECT_THAT(names_in(folder), IsEmpty());
+
+    add_container(server, "box", {"a", "b", "c"});
+    server.jobs.remove("b");
+    const auto [result, name] = archive("box");
+    EXPECT_EQ(result, TESSARY_RESULT_JOB_NOT_FOUND);
+    EXPECT_THAT(names_in(local / name), testing::AllOf(testing::SizeIs(5), testing::Not(testing::Contains("ctnrlist.000"))));
+    EXPECT_EQ(describe(server, "c"), "c");
+    EXPECT_EQ(server.jobs.value("box", "container action pending"), std::nullopt);
+}
+
+TEST(ArchivingDisturbed, TheJobIsWholeSomewhereAndArchivedOnceAtMost)
+{
+    sweep(all_faults, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
+        Archiver archiver(round);
+        add_job(round.server, "menu");
+        const auto [result, name] = round.disturb([&] { return archiver.archive("menu"); });
+        const Texts archives = names_in(archiver.folder);
+        EXPECT_LE(archives.size(), 1);
+        EXPECT_LE(round.server.log("JOBM_finalizeArchive").size(), 1);
+        if (archives.empty()) {
+            EXPECT_NE(result, TESSARY_RESULT_OK);
+            EXPECT_EQ(describe(round.server, "menu"), "menu");
+        } else {
+            EXPECT_EQ(name, archives[0]);
+            EXPECT_EQ(describe(round.server, archiver.restore_from(round.local / name).text), "menu");
+        }
+    });
+}
+
+} // namespace

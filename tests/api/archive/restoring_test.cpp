@@ -1,0 +1,253 @@
+// Jobs and containers out of archives, new sources, and the deletion of archives.
+#include <zorp10/ft.h>
+
+#include "archive_stage.h"
+
+namespace {
+
+using namespace std::string_literals;
+using testing::FieldsAre;
+
+class Restoring : public ArchiveTest {
+protected:
+    struct Deleted {
+        TessaryResult result;
+        int32 syscode;
+    };
+    Deleted delete_archive(const std::string &job)
+    {
+        int32 syscode = 7;
+        const Made path =
+            made([&](char **out) { return JOBM_deleteArchivePath(jobs, files, job.c_str(), out, &syscode, nullptr); });
+        EXPECT_EQ(path.text, server.jobs.value(job, "archive path").value_or("NULL"));
+        return {path.result, syscode};
+    }
+    Made replace(const char *job, const std::string &source)
+    {
+        return made(
+            [&](char **id) { return JOBM_duplicateAndReplaceSource2(jobs, job, source.c_str(), folder.c_str(), id, nullptr); });
+    }
+
+    OpenSession files{handle, FT_openSession, FT_closeSession};
+};
+
+TEST_F(Restoring, JobsAndContainersComeBackFromBothKindsOfArchive)
+{
+    for (const bool on_client : {true, false}) {
+        SCOPED_TRACE(on_client);
+        for (const std::string &id : server.jobs.ids()) server.jobs.remove(id);
+        for (const std::string &job : {add_job(server, "menu"), add_container(server, "box", {"a", "b"})})
+            ASSERT_EQ(archive(job, on_client).result, TESSARY_RESULT_OK);
+        EXPECT_THAT(describe(server), ElementsAre("a?", "b?", "box?[a? b?]", "menu?"));
+        EXPECT_EQ(describe(server, restore("menu").text), "menu");
+        EXPECT_EQ(describe(server, restore("box").text), "box[a b]");
+        EXPECT_EQ(describe(server, restore("a").text), "a");
+        EXPECT_EQ(describe(server, restore_from(*server.jobs.value("menu", "archive path"), on_client).text), "menu");
+
+        EXPECT_THAT(delete_archive("menu"), FieldsAre(TESSARY_RESULT_OK, 0));
+        EXPECT_NE(restore("menu").result, TESSARY_RESULT_OK);
+        EXPECT_EQ(JOBM_deleteLocalArchiveDir(jobs, "box", nullptr), on_client ? 0 : TESSARY_RESULT_ACTION_NOT_SUPPORTED);
+        EXPECT_THAT(names_in(folder), IsEmpty());
+    }
+    EXPECT_THAT(names_in(server.files.folder()), testing::Not(testing::Contains(testing::StartsWith("tmp-"))));
+}
+
+TEST_F(Restoring, TheServerListsItsArchives)
+{
+    const std::string name = archive(add_job(server, "menu"), false).text;
+    char **titles = nullptr, **paths = nullptr;
+    uint64 *times = nullptr;
+    int32 count = 0;
+    ASSERT_EQ(JOBM_getRemoteArchiveList(jobs, "/archive", &titles, &times, &paths, &count, nullptr), TESSARY_RESULT_OK);
+    EXPECT_THAT(taken(titles, count), ElementsAre("menu"));
+    EXPECT_THAT(taken(times, count), ElementsAre(testing::Gt(0U)));
+    EXPECT_THAT(taken(paths, count), ElementsAre("/archive/" + name + '/'));
+}
+
+TEST_F(Restoring, AJobGetsTheTitleThatItHasNow)
+{
+    archive(add_job(server, "menu"));
+    server.jobs.set("menu", "title", "renamed");
+    EXPECT_EQ(server.jobs.value(restore("menu").text, "title"), "renamed");
+}
+
+TEST_F(Restoring, AMergedDocumentIsMergedAgain)
+{
+    const std::string path = copy_of(add_container(server, "box", {"a", "b"}, "merge"));
+    server.forget();
+    char *id = nullptr;
+    Ticket ticket;
+    ASSERT_EQ(JOBM_unarchiveFromPath2(jobs, true, path.c_str(), &id, true, ticket), TESSARY_RESULT_OK);
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_OK);
+    int32 count = 0;
+    NB_checkTicket(ticket, nullptr, &count, nullptr);
+    EXPECT_EQ(count, 3);
+    EXPECT_EQ(describe(server, taken(id)), "box?[a b]");
+    const auto before = server.log("JOBM_updateMergedDocumentJob").at(0).arguments.at(2).items;
+    EXPECT_THAT(before, ElementsAre(testing::Field(&Value::text, "b"), testing::Field(&Value::text, "a"))); // the tree's order
+    for (const auto &write : server.log("FT_write64"))
+        EXPECT_THAT(write.arguments.at(3).text, Not(testing::EndsWith("ctnrlist.000")));
+
+    server.bend("JOBM_updateMergedDocumentJob", {.not_offered = true});
+    EXPECT_EQ(restore_from(path).result, TESSARY_RESULT_OK);
+    for (const char *const call : {"JOBM_updateMergedDocumentJob", "JOBM_setJobAttributes", "JOBM_setJobAttribute"}) {
+        server.bend(call, {.answer = Answer::result(TESSARY_RESULT_BUSY), .times = 1});
+        EXPECT_THAT(restore_from(path), FieldsAre(TESSARY_RESULT_BUSY, testing::StartsWith("job."))) << call;
+    }
+}
+
+TEST_F(Restoring, ABadChildListRestoresNoContainer)
+{
+    const std::string outside = archive(add_job(server, "outside"), true, false).text;
+    const std::string path = copy_of(add_container(server, "box", {"a", "b"}));
+    const std::string list = contents(path + "ctnrlist.000"), second = list.substr(list.find('\n') + 1);
+    for (const std::string &id : server.jobs.ids()) server.jobs.remove(id);
+
+    for (const std::string &bad : {second, list + second, list.substr(0, list.size() - 1), second + "a ../" + outside + '\n',
+                                   second + "a ..\n", second + "a ..\0x\n"s, second + "a \n", second + "a\n"}) {
+        fill(path + "ctnrlist.000", bad);
+        EXPECT_THAT(restore_from(path), FieldsAre(TESSARY_RESULT_GENERAL_FAILURE, "NULL")) << bad;
+    }
+    fs::remove(path + "ctnrlist.000");
+    EXPECT_EQ(restore_from(path).result, TESSARY_RESULT_FILE_NOT_FOUND);
+    EXPECT_THAT(describe(server), IsEmpty());
+
+    fill(path + "ctnrlist.000", second + second);
+    EXPECT_THAT(restore_from(path), FieldsAre(TESSARY_RESULT_ITEM_NOT_FOUND, "NULL"));
+    EXPECT_THAT(describe(server), ElementsAre("b"));
+}
+
+TEST_F(Restoring, NothingIsSentForAJobWithoutAnId)
+{
+    const std::string box = copy_of(add_container(server, "box", {"a"})), single = copy_of("a");
+    server.bend("JOBM_unarchiveFromPath", {.answer = Answer::only(0)});
+    server.forget();
+    EXPECT_THAT(restore_from(single), FieldsAre(TESSARY_RESULT_OK, "NULL"));
+    EXPECT_EQ(restore_from(box).result, TESSARY_RESULT_PROTOCOL_ERROR);
+    EXPECT_EQ(JOBM_unarchiveFromClientWithAction(jobs, single.c_str(), TESSARY_JOBACTION_PRINT, nullptr, nullptr),
+              TESSARY_RESULT_PROTOCOL_ERROR);
+    for (const char *const call : {"JOBM_setJobAttribute", "JOBM_setJobAttributes", "JOBM_performAction"})
+        EXPECT_THAT(server.log(call), IsEmpty()) << call;
+}
+
+TEST_F(Restoring, ADirectoryThatCannotBeListedWholeIsNotUploaded)
+{
+    const std::string path = copy_of(add_job(server, "menu"));
+    fs::create_symlink("nowhere", path + "raster");
+    EXPECT_EQ(restore_from(path).result, TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+    EXPECT_EQ(JOBM_unarchiveFromPath_s(jobs, true, (path + "missing").c_str(), nullptr, nullptr), TESSARY_RESULT_ITEM_NOT_FOUND);
+    EXPECT_EQ(JOBM_unarchiveFromPath_s(jobs, true, "", nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
+    EXPECT_THAT(server.log("FT_write64"), IsEmpty());
+}
+
+TEST_F(Restoring, AnActionFollowsAndACancelledCallCleansUp)
+{
+    const std::string path = copy_of(add_job(server, "menu"));
+    const auto restore_and = [&](int action) {
+        return made([&](char **id) {
+            return JOBM_unarchiveFromClientWithAction(jobs, path.c_str(), static_cast<TessaryJobAction>(action), id, nullptr);
+        });
+    };
+    EXPECT_EQ(server.jobs.value(restore_and(TESSARY_JOBACTION_HOLD).text, "status"), "held");
+    EXPECT_THAT(restore_and(99), FieldsAre(TESSARY_RESULT_BAD_PARAM, testing::StartsWith("job.")));
+
+    server.forget();
+    server.bend("FT_write64", {.hold = true});
+    Ticket ticket;
+    ASSERT_EQ(JOBM_unarchiveFromClientWithAction(jobs, path.c_str(), TESSARY_JOBACTION_HOLD, nullptr, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("FT_write64"));
+    NB_cancel(ticket);
+    server.release("FT_write64");
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
+    EXPECT_EQ(server.log("FT_rmrfdir").size(), 1);
+}
+
+TEST_F(Restoring, AServersPathReachesNothingButArchives)
+{
+    fs::create_directory(local / "letters");
+    fill(local / "letters/private", "text");
+    fs::create_directory_symlink("letters", local / "Ovu-link");
+    fs::create_directory(local / "Ovu-real");
+    add_job(server, "menu");
+    for (const std::string &path : {local / "letters/", local / "letters/private", local / "Ovu-link/",
+                                    local / "Ovu-real/../letters", local / "Ovu-real/..", "////"s, "/ab"s}) {
+        SCOPED_TRACE(path);
+        server.jobs.merge("menu", {{"archive path", path}, {"is archived on client?", "yes"}});
+        EXPECT_EQ(restore("menu").result, TESSARY_RESULT_ITEM_NOT_FOUND);
+        EXPECT_EQ(JOBM_deleteLocalArchiveDir(jobs, "menu", nullptr), TESSARY_RESULT_ACTION_NOT_SUPPORTED);
+        EXPECT_THAT(delete_archive("menu"), FieldsAre(TESSARY_RESULT_ACTION_NOT_SUPPORTED, 0));
+    }
+    EXPECT_EQ(contents(local / "letters/private"), "text");
+
+    server.jobs.set("menu", "archive path", local / "gone");
+    EXPECT_EQ(JOBM_deleteLocalArchiveDir(jobs, "menu", nullptr), TESSARY_RESULT_OK);
+    EXPECT_THAT(delete_archive("menu"), FieldsAre(TESSARY_RESULT_OK, 0));
+    server.jobs.merge("menu", {{"archive path", local / "Ovu-real"}, {"is archived on client?"}});
+    EXPECT_EQ(delete_archive("menu").result, TESSARY_RESULT_ACTION_NOT_SUPPORTED);
+    server.jobs.merge("menu", {{"archive path", "/archive//"}, {"is archived on client?", "no"}});
+    EXPECT_EQ(delete_archive("menu").result, TESSARY_RESULT_OK);
+    EXPECT_THAT(server.log("FT_rmrfdir"), IsEmpty());
+}
+
+TEST_F(Restoring, OnlyTwoOfTheDeletionsTakeAContainersChildren)
+{
+    const std::string name = archive(add_container(server, "box", {"a"})).text;
+    EXPECT_THAT(delete_archive("box"), FieldsAre(TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH, -1));
+    EXPECT_EQ(describe(server, restore("a").text), "a");
+    EXPECT_EQ(JOBM_deleteClientArchivePath(nullptr, "", nullptr), TESSARY_RESULT_BAD_PARAM);
+    EXPECT_EQ(JOBM_deleteClientArchivePath((local / name).c_str(), "..", nullptr), TESSARY_RESULT_SYSTEM_ERROR);
+    EXPECT_EQ(JOBM_deleteClientArchivePath(folder.c_str(), name.c_str(), nullptr), TESSARY_RESULT_OK);
+    EXPECT_THAT(names_in(folder), IsEmpty());
+}
+
+TEST_F(Restoring, ANewSourceMakesANewJob)
+{
+    server.jobs.set(add_job(server, "menu"), "PQM ID", "17");
+    fill(local / "new", sample(300'000));
+    fs::create_directory(local / "impose.menu");
+    fill(local / "impose.menu/leftover", "old");
+    fs::create_symlink("../victim", local / "impose.menu/00000000.000");
+    const auto [result, id] = replace("menu", local / "new");
+    ASSERT_EQ(result, TESSARY_RESULT_OK);
+    EXPECT_TRUE(server.printing.data(id) == sample(300'000));
+    EXPECT_THAT(describe(server), ElementsAre("menu", "menu?"));
+    EXPECT_EQ(server.log("FT_delete").size(), 3); // one before each upload
+    EXPECT_THAT(names_in(folder), ElementsAre("new"));
+    EXPECT_FALSE(exists(server.files.place("/not-scsi0/jobmarch17")));
+}
+
+TEST_F(Restoring, AReplacementThatCannotBeMadeTouchesNothing)
+{
+    server.jobs.set(add_job(server, "menu"), "PQM ID", "");
+    fs::create_directory(local / "letters");
+    fill(local / "letters/new", "text");
+    EXPECT_EQ(replace("menu", local / "missing").result, TESSARY_RESULT_ITEM_NOT_FOUND);
+    EXPECT_EQ(replace("menu", local / "letters").result, TESSARY_RESULT_ITEM_NOT_FOUND);
+    EXPECT_EQ(replace("menu/../letters", local / "letters/new").result, TESSARY_RESULT_BAD_PARAM);
+    list_files({"../out"});
+    EXPECT_EQ(replace("menu", local / "letters/new").result, TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+    EXPECT_THAT(names_in(folder), ElementsAre("letters"));
+
+    server.straighten("JOBM_prepareArchiveEx");
+    fs::create_directory_symlink("letters", local / "impose.menu");
+    EXPECT_EQ(replace("menu", local / "letters/new").result, TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+    EXPECT_THAT(names_in(local / "letters"), ElementsAre("new"));
+    EXPECT_THAT(describe(server), ElementsAre("menu"));
+    EXPECT_THAT(server.log("FT_rmrfdir"), IsEmpty());
+}
+
+TEST(RestoringDisturbed, NoJobIsMadeTwice)
+{
+    sweep({Fault::cut_after_work, Fault::refusal}, {.automatic = true, .copied_inputs = true}, [](Round &round) {
+        Archiver archiver(round);
+        const std::string path = archiver.copy_of(add_container(round.server, "box", {"a"}));
+        for (const char *const id : {"box", "a"}) round.server.jobs.remove(id);
+        const auto [result, id] = round.disturb([&] { return archiver.restore_from(path); });
+        for (const char *const title : {"box", "a"}) EXPECT_LE(round.server.jobs.ids({{"title", title}}).size(), 1);
+        if (result == TESSARY_RESULT_OK) {
+            EXPECT_EQ(describe(round.server, id), "box[a]");
+        }
+    });
+}
+
+} // namespace

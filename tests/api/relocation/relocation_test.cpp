@@ -1,0 +1,173 @@
+// Jobs and containers from one server to another, sent by the server or carried by the client.
+#include "comes_true.h"
+#include "relocator.h"
+
+namespace {
+
+class Relocation : public ServerTest, public Relocator {
+protected:
+    explicit Relocation(Road road = Road::server) : Relocator(*this, road) {}
+    ~Relocation() override
+    {
+        jobs.close();
+        EXPECT_TRUE(comes_true([&] { return there.connections() == 0; }));
+        EXPECT_FALSE(std::filesystem::exists(working_directory));
+    }
+};
+
+class BothRoads : public testing::WithParamInterface<Road>, public Relocation {
+protected:
+    BothRoads() : Relocation(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(, BothRoads, testing::Values(Road::server, Road::client));
+
+TEST_P(BothRoads, JobsAreCopiedOrMoved)
+{
+    const Texts two{add_job(server, "a"), add_job(server, "b")};
+    EXPECT_THAT(relocate({"a", "missing", "b"}, both),
+                FieldsAre(0, ElementsAre("a", "NULL", "b"), ElementsAre(0, TESSARY_RESULT_JOB_NOT_FOUND, 0)));
+    EXPECT_EQ(describe(server), two);
+    EXPECT_EQ(relocate(two, neither).result, TESSARY_RESULT_OK);
+    EXPECT_THAT(describe(server), IsEmpty());
+    EXPECT_THAT(describe(there), ElementsAre("a", "a", "b", "b"));
+    EXPECT_EQ(server.log("JOBM_prepareArchiveEx").empty(), GetParam() == Road::server);
+    EXPECT_THAT(there.sessions().open_ones(), IsEmpty());
+}
+
+TEST_P(BothRoads, AContainerTakesItsChildrenAlong)
+{
+    add_container(server, "box", {"a", "b"});
+    EXPECT_THAT(relocate({"a"}, ids).copies, ElementsAre("a"));
+    EXPECT_THAT(relocate({"box"}, both), FieldsAre(0, ElementsAre("box[a b]"), ElementsAre(0)));
+    for (const std::string &id : there.jobs.ids()) there.jobs.remove(id);
+    EXPECT_THAT(relocate({"a", "box"}, results), FieldsAre(0, IsEmpty(), ElementsAre(0, 0)));
+    EXPECT_THAT(describe(there), ElementsAre("a", "a(hidden)(stray)", "b", "box[a b]"));
+    EXPECT_THAT(server.jobs.ids(), ElementsAre("b"));
+}
+
+TEST_P(BothRoads, AContainerThatLacksAChildIsRolledBackWithAllThatDependsOnIt)
+{
+    add_container(server, "other", {"shared"});
+    add_container(server, "box", {"gone", "shared", "a"});
+    server.jobs.remove("gone");
+    const Texts before = describe(server);
+    const auto failures = testing::Each(TESSARY_RESULT_JOB_NOT_FOUND);
+    EXPECT_THAT(relocate({"a", "other", "box"}, both), FieldsAre(0, ElementsAre("NULL", "NULL", "NULL"), failures));
+    EXPECT_EQ(relocate({"a", "other", "box"}, neither).result, TESSARY_RESULT_JOB_NOT_FOUND);
+    EXPECT_EQ(describe(server), before);
+    EXPECT_THAT(describe(there), IsEmpty());
+}
+
+TEST_P(BothRoads, ACancelEndsTheListBetweenJobs)
+{
+    const Texts listed{add_job(server, "single"), add_container(server, "box", {"a"})};
+    there.bend("JOBM_setJobAttribute", {.hold = true}); // the container's copy is hidden
+    const Relocated relocated = relocate(listed, results, [&](Ticket &ticket) {
+        EXPECT_TRUE(there.wait_for("JOBM_setJobAttribute", 1, std::chrono::seconds(30)));
+        NB_cancel(ticket);
+        there.release("JOBM_setJobAttribute");
+    });
+    EXPECT_THAT(relocated, FieldsAre(TESSARY_RESULT_CANCELED, IsEmpty(), IsEmpty()));
+    EXPECT_THAT(describe(server), ElementsAre("a", "box[a]"));
+    EXPECT_THAT(describe(there), ElementsAre("single"));
+}
+
+TEST_F(Relocation, TheClientStepsInForAServerThatHasNotDoneIt)
+{
+    const Texts two{add_job(server, "a"), add_job(server, "b")};
+    const auto none = std::nullopt;
+    for (const auto &reply : {to_values(-11, 0, none, none), to_values(-11, 3, std::array{1, 2, 3}, Texts(3, "x")),
+                              to_values(0, 0, none, none), to_values(0, 2, std::array{0, 0}, none)}) {
+        server.bend("JOBM_relocateJobs", {.answer = Answer::with(reply)});
+        EXPECT_THAT(relocate(two, both), FieldsAre(0, two, ElementsAre(0, 0)));
+    }
+    for (const TessaryResult unknown : {TESSARY_RESULT_TIMEOUT, TESSARY_RESULT_CONNECTION_FAILED}) {
+        server.bend("JOBM_relocateJobs", {.answer = Answer::result(unknown)});
+        EXPECT_EQ(relocate(two, neither).result, unknown);
+    }
+    EXPECT_EQ(describe(server), two);
+}
+
+TEST_F(Relocation, TheServersProgressShowsAndACancelStartsNothingElse)
+{
+    server.bend("JOBM_relocateJobs", {.hold = true, .percent = 99.9F});
+    const Relocated relocated = relocate({add_job(server, "a")}, both, [](Ticket &ticket) {
+        float32 percent = 0;
+        EXPECT_TRUE(comes_true([&] { return NB_checkTicket(ticket, &percent, nullptr, nullptr), percent == 99.5F; }));
+        NB_cancel(ticket);
+    });
+    EXPECT_THAT(relocated, FieldsAre(TESSARY_RESULT_CANCELED, IsEmpty(), IsEmpty()));
+    server.shut_down(); // the held call mustn't reach a destination that is gone
+}
+
+TEST_F(Relocation, OnTheClientsRoadOnlyWhatHasArrivedIsDeleted)
+{
+    const Texts two{add_job(server, "a"), add_job(server, "b")};
+    server.bend("JOBM_relocateJobs", {.not_offered = true});
+    const auto refuse = [](TessaryResult result, int after = 0) {
+        return Bend{.answer = Answer::result(result), .after = after};
+    };
+
+    server.bend("JOBM_openSession", refuse(TESSARY_RESULT_BUSY));
+    EXPECT_THAT(relocate(two, results), FieldsAre(TESSARY_RESULT_BUSY, IsEmpty(), ElementsAre(-6, -6)));
+    server.straighten("JOBM_openSession");
+    server.bend("JOBM_setJobAttribute", refuse(TESSARY_RESULT_BUSY)); // when the directory is whole
+    EXPECT_THAT(relocate(two, results), FieldsAre(TESSARY_RESULT_BUSY, IsEmpty(), ElementsAre(-50, -50)));
+    server.straighten("JOBM_setJobAttribute");
+
+    there.bend("FT_write64", {.hold = true});
+    const Relocated cancelled = relocate(two, results, [&](Ticket &ticket) {
+        EXPECT_TRUE(there.wait_for("FT_write64", 1, std::chrono::seconds(30)));
+        NB_cancel(ticket);
+        there.bend("JOBM_unarchiveFromPath", refuse(TESSARY_RESULT_CANCELED)); // should the uploads outrun the cancel
+        there.release("FT_write64");
+    });
+    EXPECT_THAT(cancelled.results, ElementsAre(TESSARY_RESULT_CANCELED, TESSARY_RESULT_CANCELED));
+    EXPECT_EQ(describe(server), two);
+
+    there.bend("JOBM_unarchiveFromPath", {.answer = Answer::only(0), .times = 1});
+    EXPECT_EQ(relocate(two, neither).result, TESSARY_RESULT_PROTOCOL_ERROR);
+    EXPECT_THAT(describe(server), ElementsAre("a"));
+    EXPECT_THAT(describe(there), ElementsAre("b"));
+}
+
+TEST_F(Relocation, ADestinationOnThisMachineIsAskedForItsAddress)
+{
+    add_job(server, "a");
+    const auto address_sent = [&](const Attributes &defaults) {
+        there.settings.set_defaults(0, defaults);
+        relocate({"a"}, ids);
+        return server.log("JOBM_relocateJobs").back().arguments.at(2).text;
+    };
+    const std::string first = address_sent({{"eth0_ip_address", "10.0.0.1"}});
+    if (first == there.address()) GTEST_SKIP() << "this machine's name can't be looked up";
+    EXPECT_EQ(first, "10.0.0.1");
+    EXPECT_EQ(address_sent({{"eth0_enabled", "no"}, {"tr0_enabled", "yes"}, {"tr0_ip_address", "10.0.0.2"}}), "10.0.0.2");
+    EXPECT_THAT(address_sent({{"tr0_ip_address", " "}}), testing::MatchesRegex("[0-9.]{7,}"));
+}
+
+TEST_F(Relocation, AListThatCannotBeLookedAtStaysWhereItIs)
+{
+    add_container(server, "box", {"a"});
+    for (const char *const read : {"JOBM_getJobAttributes", "JOBM_getJobAttribute"}) {
+        server.bend(read, {.truncate = 1, .times = 1});
+        EXPECT_EQ(relocate({"box"}, neither).result, TESSARY_RESULT_PROTOCOL_ERROR);
+    }
+    server.bend("JOBM_getJobAttributes", {.answer = Answer::only(0)});
+    EXPECT_EQ(relocate({"box"}, neither).result, TESSARY_RESULT_PROTOCOL_ERROR);
+    int32 count = 1;
+    EXPECT_EQ(JOBM_relocateJobs(jobs, nullptr, nullptr, nullptr, &count, "", "", "", nullptr), TESSARY_RESULT_BAD_PARAM);
+    EXPECT_THAT(describe(there), IsEmpty());
+}
+
+TEST_F(Relocation, TheServerAloneMovesToAPort)
+{
+    std::string job = add_job(server, "a");
+    char *list = job.data();
+    int32 count = 1;
+    EXPECT_EQ(JOBM_relocateJobs2(jobs, &list, nullptr, nullptr, &count, there.address().c_str(), "guest", "", 8021, nullptr), 0);
+    EXPECT_THAT(describe(server), IsEmpty());
+    EXPECT_THAT(describe(there), ElementsAre("a"));
+}
+
+} // namespace

@@ -1,0 +1,79 @@
+// A second print server, and a job session from which jobs go to it.
+#pragma once
+
+#include <random>
+
+#include <unistd.h>
+
+#include "stored_jobs.h"
+
+using printserver::Answer;
+using printserver::Bend;
+using printserver::to_values;
+using printserver::WholeServer;
+using testing::ElementsAre;
+using testing::FieldsAre;
+using testing::IsEmpty;
+
+inline constexpr char working_directory[] = "JOBM_relocateJobs";
+
+// It lies in the current one.
+inline const printserver::ScratchFolder current;
+inline const int changed = chdir(current.path().c_str());
+
+// A destination has the usual port, so each gets an address of its own.
+inline std::unique_ptr<WholeServer> new_destination()
+{
+    for (std::random_device random;;) {
+        const std::string address = "127.0." + std::to_string(1 + random() % 254) + '.' + std::to_string(1 + random() % 254);
+        try {
+            return std::make_unique<WholeServer>(WholeServer::Options{.port = 8021, .tls_port = -1, .address = address});
+        } catch (const std::system_error &failure) {
+            if (failure.code() != std::errc::address_in_use) throw;
+        }
+    }
+}
+
+enum class Road { server, client };
+enum Wanted { neither = 0, ids = 1, results = 2, both = 3 };
+
+struct Relocated {
+    TessaryResult result;
+    Texts copies; // described
+    std::vector<TessaryResult> results;
+};
+
+struct Relocator {
+    Relocator(Stage &stage, Road road) : source(stage.server), jobs(stage.handle, JOBM_openSession, JOBM_closeSession)
+    {
+        there.set_features({{"VUSK_CODEBASE", "yes", ""}});
+        source.relocation.introduce(there.relocation);
+        if (road == Road::client) source.bend("JOBM_relocateJobs", {.not_offered = true});
+    }
+
+    // What happens meanwhile gets the call's ticket.
+    Relocated relocate(Texts listed, Wanted wanted, const std::function<void(Ticket &)> &meanwhile = {})
+    {
+        std::vector<char *> list;
+        for (std::string &id : listed) list.push_back(id.data());
+        char **new_ids = nullptr;
+        TessaryResult *each = nullptr;
+        auto count = static_cast<int32>(list.size());
+        Ticket ticket;
+        EXPECT_EQ(JOBM_relocateJobs(jobs, list.data(), wanted & ids ? &new_ids : nullptr, wanted & results ? &each : nullptr,
+                                    &count, there.address().c_str(), "guest", "", ticket),
+                  TESSARY_RESULT_OK);
+        if (meanwhile) meanwhile(ticket);
+        Relocated relocated{ticket.result(), {}, {}};
+        EXPECT_EQ(count, std::ssize(list));
+        for (const std::string &id : taken(new_ids, new_ids ? count : 0))
+            relocated.copies.push_back(id == "NULL" ? id : describe(there, id));
+        relocated.results = taken(each, each ? count : 0);
+        return relocated;
+    }
+
+    WholeServer &source;
+    const std::unique_ptr<WholeServer> destination = new_destination();
+    WholeServer &there = *destination;
+    OpenSession jobs;
+};
