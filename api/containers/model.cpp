@@ -46,12 +46,4 @@ void hand_over(const Children &children, char ***child_ids, char ***child_tags, 
     tags.hand_to(child_tags);
 }
 
-TessaryResult extract_container_attributes(const TessaryAttributes *attributes, char ***child_ids, char ***child_tags,
-                                           int32 *child_count)
-{
-    const auto children = children_in(attributes);
-    hand_over(children.value_or(Children()), child_ids, child_tags, child_count);
-    return children ? TESSARY_RESULT_OK : TESSARY_RESULT_ITEM_NOT_FOUND;
-}
-
 } // namespace zorp10::containers

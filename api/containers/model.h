@@ -32,8 +32,4 @@ AttributeList container_attribute(const char *type_text, const Children &childre
 // Copies for a caller, NULL when there are no children.
 void hand_over(const Children &children, char ***child_ids, char ***child_tags, int32 *child_count);
 
-// children_in and hand_over in one. A job that is no container gives TESSARY_RESULT_ITEM_NOT_FOUND, NULL and 0.
-TessaryResult extract_container_attributes(const TessaryAttributes *attributes, char ***child_ids, char ***child_tags,
-                                           int32 *child_count);
-
 } // namespace zorp10::containers
