@@ -155,7 +155,7 @@ void Devices::teach_control()
 
 void Devices::teach_pages()
 {
-    answer("DEV_getAvailablePages", reply(std::views::keys(page_keys)));
+    answer("DEV_getAvailablePages", reply(column(page_keys, [](const auto &page) { return page.first; })));
     teach("DEV_getPageName", [](const Request &call) {
         const auto page = page_keys.find(static_cast<TessaryPage>(call.number("page")));
         return page != page_keys.end() ? reply(page->second) : throw Refused{TESSARY_RESULT_BAD_PARAM};

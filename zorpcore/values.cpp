@@ -20,7 +20,6 @@
 #include "value_bytes.h"
 
 #include <algorithm>
-#include <ranges>
 
 namespace zorpcore {
 
@@ -87,7 +86,7 @@ bool write(const Value &value, BodyWriter &to)
     case Value::Kind::list:
         for (std::size_t i = 0; i < value.items.size(); ++i) to.kind(Value::Kind::record);
         to.kind(Value::Kind::absent);
-        return std::ranges::all_of(value.items | std::views::reverse, [&](const Value &node) { return finish_record(node, to); });
+        return std::all_of(value.items.rbegin(), value.items.rend(), [&](const Value &node) { return finish_record(node, to); });
     case Value::Kind::array: {
         const Value::Kind common = common_kind(value.items);
         to.array(value.items.size(), common);

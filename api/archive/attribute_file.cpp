@@ -3,7 +3,6 @@
 #include "api/archive/attribute_file.h"
 
 #include <cstdio>
-#include <ranges>
 #include <unordered_map>
 
 #include "api/archive/directory.h"
@@ -54,9 +53,9 @@ AttributeList list_of(std::vector<Record> &records)
     std::unordered_map<std::string_view, Record *> first_with_key;
     for (Record &record : records) first_with_key.try_emplace(record.key.get(), &record);
     ListBuilder list;
-    for (const Record &record : records | std::views::reverse) {
-        if (!record.key) continue; // it has gone to the place of a later one
-        if (Record *const first = std::exchange(first_with_key.at(record.key.get()), nullptr))
+    for (auto record = records.rbegin(); record != records.rend(); ++record) {
+        if (!record->key) continue; // it has gone to the place of a later one
+        if (Record *const first = std::exchange(first_with_key.at(record->key.get()), nullptr))
             list.add(std::move(first->key), std::move(first->value), first->locked, std::move(first->nested));
     }
     return list.empty() ? nullptr : list.finish();

@@ -1,5 +1,4 @@
 // Other children for a container, or none any more.
-#include <ranges>
 #include <unordered_set>
 
 #include "api/containers/contents.h"
@@ -19,8 +18,8 @@ std::vector<const char *> without(const Children &children, const Children &othe
     std::unordered_set<std::string_view> known;
     for (const Child &other : others) known.insert(other.id);
     std::vector<const char *> ids;
-    for (const Child &child : children | std::views::reverse)
-        if (!known.contains(child.id)) ids.push_back(child.id);
+    for (auto child = children.rbegin(); child != children.rend(); ++child)
+        if (!known.contains(child->id)) ids.push_back(child->id);
     return ids;
 }
 
