@@ -1,18 +1,16 @@
 #pragma once
 
-#include "api/shared/owned.h"
-
 namespace zorp10 {
 
-// A list of one job, for the calls that take several. The ID may be NULL.
+// A list of one job, for the calls that take several and only read them. The ID may be NULL, and has to outlive this. It isn't
+// copied, so that a body that has run out of memory can still delete a job.
 class OneJob {
 public:
-    explicit OneJob(const char *job_id) : id_(copy_of(job_id)) {}
+    explicit OneJob(const char *job_id) : entry_(const_cast<char *>(job_id)) {}
     operator char **() { return &entry_; }
 
 private:
-    const Text id_;
-    char *entry_ = id_.get();
+    char *entry_;
 };
 
 } // namespace zorp10

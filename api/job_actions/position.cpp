@@ -3,6 +3,7 @@
 
 #include "api/job_actions/one_job.h"
 #include "api/shared/fallback.h"
+#include "api/shared/owned.h"
 #include "api/shared/results.h"
 
 using namespace zorp10;
