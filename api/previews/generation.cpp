@@ -6,7 +6,7 @@
 #include "api/previews/recorded_sets.h"
 #include "api/previews/rip_settings.h"
 #include "api/shared/numbers.h"
-#include "services/ticket_id.h"
+#include "services/call_terms.h"
 
 using namespace zorp10;
 using namespace zorp10::previews;
@@ -21,11 +21,12 @@ struct Order {
     TessarySessionHandle *session;
     const char *job_id;
     int32 large_image;
-    bool has_settings; // of the caller's
+    const TessaryAttributes *settings; // the caller's
     TessaryNBTicket *ticket;
     Resolution resolution{};
 
     bool is_automatic() const { return large_image < 0; }
+    bool has_settings() const { return Entries(settings).size() > 0; }
 };
 
 void set_value(TessaryAttributes *settings, const char *key, const std::string &value)
@@ -72,9 +73,7 @@ PageImage await_image(TessarySessionHandle *session, const char *duplicate, int3
     }
 }
 
-// These say nothing about the page, and the hole that they leave would stay in the set for good.
-bool is_a_break(TessaryResult result) { return result == TESSARY_RESULT_CONNECTION_FAILED || result == TESSARY_RESULT_TIMEOUT; }
-
+// A request without an answer says nothing about its page, and the hole that it left would stay in the set for good.
 TessaryResult save_pages(const Order &order, const char *duplicate, int32 count, PreviewSet &set)
 {
     const ImageKind kind = kind_of_images(order, duplicate, set);
@@ -83,15 +82,15 @@ TessaryResult save_pages(const Order &order, const char *duplicate, int32 count,
         if (!ticket.report(1, static_cast<float32>(page * 99.0 / count))) return TESSARY_RESULT_CANCELED;
         Text &path = set.pages.emplace_back();
         const PageImage image = await_image(order.session, duplicate, page, kind);
-        if (failed(image.result) && (is_a_break(image.result) || page == count)) return image.result;
+        if (failed(image.result) && (is_unanswered(image.result) || page == count)) return image.result;
         if (failed(image.result)) continue;
 
         set.rotation = image.rotation;
         const TessaryResult saved = JOBM_saveTempfile(order.session, order.job_id, image.path.data(), path.out(), nullptr);
-        if (is_a_break(saved)) return saved;
+        if (is_unanswered(saved)) return saved;
         if (failed(saved)) path.reset();
     }
-    return TESSARY_RESULT_OK;
+    return ticket.cancelled() ? TESSARY_RESULT_CANCELED : TESSARY_RESULT_OK; // the last save may have been given up
 }
 
 TessaryResult count_pages(TessarySessionHandle *session, const char *duplicate, int32 &count)
@@ -109,7 +108,7 @@ TessaryResult make_images(const Order &order, PreviewSet &set)
     if (failed(duplicate.result())) return duplicate.result();
     // Images without the resolution are still the right ones. Images without the caller's settings aren't.
     const TessaryResult written = JOBM_setJobAttributes(order.session, duplicate.id(), set.settings.get(), nullptr);
-    if (failed(written) && order.has_settings) return written;
+    if (failed(written) && order.has_settings()) return written;
     if (const TessaryResult result = duplicate.rip(order.ticket); failed(result)) return result;
 
     int32 count = 0;
@@ -117,7 +116,7 @@ TessaryResult make_images(const Order &order, PreviewSet &set)
     return save_pages(order, duplicate.id(), count, set);
 }
 
-TessaryResult make_set(Order order, TessaryAttributes *job, PreviewSet set, char **preview_tag)
+TessaryResult make_set(Order order, TessaryAttributes *job, PreviewSet set, Text &tag)
 {
     if (order.is_automatic()) add_resolution(order, set);
     uint32 seconds = 0, microseconds = 0;
@@ -125,11 +124,25 @@ TessaryResult make_set(Order order, TessaryAttributes *job, PreviewSet set, char
     if (failed(clock)) return clock;
     if (const TessaryResult result = make_images(order, set); failed(result)) return result;
 
-    Text tag = new_text(new_tag(job, seconds, microseconds));
+    tag = new_text(new_tag(job, seconds, microseconds));
     const AttributeList record = create_page_preview_attrs(tag.get(), std::move(set));
-    const TessaryResult recorded = JOBM_setJobAttributes(order.session, order.job_id, record.get(), nullptr);
-    if (!failed(recorded)) tag.hand_to(preview_tag);
-    return recorded;
+    return JOBM_setJobAttributes(order.session, order.job_id, record.get(), nullptr);
+}
+
+TessaryResult find_or_make_set(const Order &order, int32 image_size, TessaryImageFormat format, Text &tag)
+{
+    const ScopeKeys rerip = read_scope_keys(order.session->server_handle, rerip_scope, true);
+    AttributeList job;
+    if (const TessaryResult result = JOBM_getJobAttributes(order.session, order.job_id, job.out(), nullptr); failed(result))
+        return result;
+    if (!job) return TESSARY_RESULT_PROTOCOL_ERROR;
+
+    PreviewSet set{.image_size = image_size,
+                   .format = format,
+                   .settings = order.has_settings() ? copy_of(order.settings) : new_record<TessaryAttributes>(),
+                   .properties = properties_of(job.get(), rerip)};
+    tag = copy_of(matching_tag(job.get(), set, rerip));
+    return tag ? TESSARY_RESULT_OK : make_set(order, job.get(), std::move(set), tag);
 }
 
 } // namespace
@@ -138,24 +151,19 @@ TessaryResult trpc_blocking_JOBM_generatePagePreviews2(TessarySessionHandle *ses
                                                        TessaryImageFormat image_format, int32 large_image,
                                                        TessaryAttributes *temp_settings, char **preview_tag,
                                                        TessaryNBTicket *nbticket)
-{
+try {
     clear(preview_tag);
     if (!session) return TESSARY_RESULT_INVALID_HANDLE;
-    const ScopeKeys rerip = read_scope_keys(session->server_handle, rerip_scope, true);
-    AttributeList job;
-    if (const TessaryResult result = JOBM_getJobAttributes(session, JobID, job.out(), nullptr); failed(result)) return result;
-    if (!job) return TESSARY_RESULT_PROTOCOL_ERROR;
-
-    const bool has_settings = Entries(temp_settings).size() > 0;
-    PreviewSet set{.image_size = image_size,
-                   .format = image_format,
-                   .settings = has_settings ? copy_of(temp_settings) : new_record<TessaryAttributes>(),
-                   .properties = properties_of(job.get(), rerip)};
-    if (const char *const tag = matching_tag(job.get(), set, rerip)) {
-        new_text(tag).hand_to(preview_tag);
-        return TESSARY_RESULT_OK;
-    }
-    return make_set({session, JobID, large_image, has_settings, nbticket}, job.get(), std::move(set), preview_tag);
+    // The calls have no tickets, so without this one of them could wait for a lost connection long after the cancel.
+    const CallTerms terms(session->server_handle, {.given_up_with = TicketId(nbticket)});
+    Text tag;
+    const TessaryResult result =
+        find_or_make_set({session, JobID, large_image, temp_settings, nbticket}, image_size, image_format, tag);
+    if (nb_is_canceled(nbticket)) return TESSARY_RESULT_CANCELED; // whose caller expects no tag
+    if (!failed(result)) tag.hand_to(preview_tag);
+    return result;
+} catch (const std::bad_alloc &) {
+    return TESSARY_RESULT_GENERAL_FAILURE;
 }
 
 TessaryResult trpc_blocking_JOBM_generatePagePreviews(TessarySessionHandle *session, const char *JobID, int32 image_size,

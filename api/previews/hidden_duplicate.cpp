@@ -32,6 +32,13 @@ TessaryResult request_rip(TessarySessionHandle *session, const char *job_id, con
     return JOBM_performActionForSingleJob(session, TESSARY_JOBACTION_RIP, job_id, nullptr);
 }
 
+// For tidying up, which mustn't keep the caller waiting for a lost connection as long as other calls do.
+TessaryResult request_now(TessarySessionHandle *session, TessaryJobAction action, const char *job_id)
+{
+    const CallTerms terms(session->server_handle, {.waits = false});
+    return JOBM_performActionForSingleJob(session, action, job_id, nullptr);
+}
+
 // It has an interest of its own, since the public subscription doesn't tell when it listens.
 TessaryResult jobm_rip_wait_invis_cancelable(TessarySessionHandle *session, const char *job_id, TessaryNBTicket *caller)
 {
@@ -45,7 +52,7 @@ TessaryResult jobm_rip_wait_invis_cancelable(TessarySessionHandle *session, cons
 
     const TessaryResult result = rip.wait.await(caller);
     if (!rip.wait.has_ended()) {
-        JOBM_performActionForSingleJob(session, TESSARY_JOBACTION_CANCEL_PROCESSING, job_id, nullptr);
+        request_now(session, TESSARY_JOBACTION_CANCEL_PROCESSING, job_id);
         rip.wait.end_after(result == TESSARY_RESULT_CANCELED ? seconds_to_tidy_up(server) : 0, result);
     }
     return rip.wait.await(nullptr);
@@ -67,8 +74,7 @@ HiddenDuplicate::~HiddenDuplicate()
 {
     if (failed(result_)) return;
     const auto end = std::chrono::steady_clock::now() + deletion_waits_;
-    while (JOBM_performActionForSingleJob(session_, TESSARY_JOBACTION_DELETE, id(), nullptr) ==
-               TESSARY_RESULT_CONNECTION_FAILED &&
+    while (request_now(session_, TESSARY_JOBACTION_DELETE, id()) == TESSARY_RESULT_CONNECTION_FAILED &&
            is_kept_alive(session_->server_handle) && std::chrono::steady_clock::now() < end)
         std::this_thread::sleep_for(50ms);
 }

@@ -1098,7 +1098,8 @@ ZORP_REMOTE TessaryResult JOBM_getPreviewFilename3(
 
 /* Makes a set of images, one for each page, as the job would print with temp_settings, which may be NULL. They are at
  * most image_size pixels high and wide. Hand the tag to JOBM_retrievePagePreviews, and release it with tessary_free;
- * a failure leaves it NULL. The job's own settings stay as they are: a hidden duplicate is ripped, and deleted again.
+ * a failure leaves it NULL, unless that is a cancel in the call's very last moment. A lack of memory for the set is -11.
+ * The job's own settings stay as they are: a hidden duplicate is ripped, and deleted again.
  * Only a lost connection can leave it behind, and a call that has asked for it isn't repeated: it gives -9.
  *
  * The set is kept in the job's attribute "pagePreviews", and its images with the job; nothing removes either. A set of

@@ -1,5 +1,6 @@
 // Making, reusing and retrieving sets of previews.
 #include "comes_true.h"
+#include "failing_allocation.h"
 #include "preview_stage.h"
 #include "protocol.h"
 
@@ -244,17 +245,61 @@ TEST(InvisibleRip, TheWaitEndsWithItsConnection)
     }
 }
 
-TEST(PreviewSets, ACancelTakesEffectAtTheNextPage)
+TEST(PreviewSets, ACancelTakesEffectAtTheNextPageOrAfterTheLast)
+{
+    for (const int page : {1, 3}) {
+        Generating stage;
+        stage.server.bend(page_request, {.hold = true, .after = page - 1});
+        stage.start();
+        ASSERT_TRUE(stage.server.wait_for(page_request, page, std::chrono::seconds(20)));
+        NB_cancel(stage.ticket);
+        stage.server.release(page_request);
+        stage.expect_failure(TESSARY_RESULT_CANCELED);
+        EXPECT_EQ(std::ssize(stage.server.log(page_request)), page);
+        EXPECT_THAT(stage.server.previews.duplicates(), IsEmpty());
+    }
+}
+
+TEST(PreviewSets, ACancelledCallGivesNoTagThoughItHasOne)
 {
     Generating stage;
-    stage.server.bend(page_request, {.hold = true});
+    ASSERT_EQ(stage.generate(), first_tag);
+    stage.server.forget();
+    stage.server.bend("JOBM_getJobAttributes", {.hold = true});
     stage.start();
-    ASSERT_TRUE(stage.server.wait_for(page_request, 1, std::chrono::seconds(20)));
+    ASSERT_TRUE(stage.server.wait_for("JOBM_getJobAttributes", 1, std::chrono::seconds(20)));
     NB_cancel(stage.ticket);
-    stage.server.release(page_request);
+    stage.server.release("JOBM_getJobAttributes");
+    EXPECT_EQ(stage.ticket.result(), TESSARY_RESULT_CANCELED);
+    EXPECT_EQ(taken(stage.tag), "NULL");
+}
+
+TEST(PreviewSets, ACancelEndsTheWaitForAServerThatIsGone)
+{
+    Generating stage({.automatic = true, .timeout = 0});
+    stage.server.bend("JOBM_getJobAttributes", {.hold = true});
+    stage.start();
+    ASSERT_TRUE(stage.server.wait_for("JOBM_getJobAttributes", 1, std::chrono::seconds(20)));
+    stage.server.stop();
+    NB_cancel(stage.ticket);
+    EXPECT_TRUE(comes_true([&] { return nb_running_work(stage.ticket) == ZORPCORE_NO_WORK; }));
+    stage.server.release("JOBM_getJobAttributes");
+    stage.server.start();
     stage.expect_failure(TESSARY_RESULT_CANCELED);
-    EXPECT_EQ(stage.server.log(page_request).size(), 1U);
-    EXPECT_THAT(stage.server.previews.duplicates(), IsEmpty());
+}
+
+TEST_F(PreviewTest, ALackOfMemoryIsAGeneralFailureAndLeavesNoDuplicate)
+{
+    for (int allocation = 1;; ++allocation) {
+        char *tag = nullptr;
+        failing_allocation = allocation;
+        const TessaryResult result =
+            JOBM_generatePagePreviews_auto(session, id.c_str(), 400, TESSARY_IMAGE_FORMAT_PNG, nullptr, &tag, nullptr);
+        const bool lacked = std::exchange(failing_allocation, 0) == 0;
+        ASSERT_EQ(std::to_string(result) + ' ' + taken(tag), lacked ? "-11 NULL" : "0 " + first_tag) << allocation;
+        ASSERT_THAT(server.previews.duplicates(), IsEmpty()) << allocation;
+        if (!lacked) break;
+    }
 }
 
 } // namespace
