@@ -365,15 +365,15 @@ TEST_F(Discovery, KeepsToItsRate)
     Search usual(30, -1, "127.20.0.0", "127.20.1.255");
     Search slow(30, 10, "127.21.0.1", "127.21.0.3");
     Search unlimited(1, 0, "127.22.0.0", "127.22.15.255"); // more than the usual rate allows in its time
-    ASSERT_TRUE(comes_true([] {
-        return network.sent_to("127.20.").size() == 2 * 512 && network.sent_to("127.21.").size() == 2 * 3 &&
-               network.sent_to("127.22.").size() == 2 * 4096;
-    }));
+    unlimited.result(); // looking at the network meanwhile would hold its sender up
+    EXPECT_EQ(network.sent_to("127.22.").size(), 2 * 4096);
+    ASSERT_TRUE(
+        comes_true([] { return network.sent_to("127.20.").size() == 2 * 512 && network.sent_to("127.21.").size() == 2 * 3; }));
     // 251 addresses in each tenth of a second, and one when the rate allows fewer.
     EXPECT_GE(network.sent_to("127.20.0.251:9906")[0].when - start, 100ms);
     EXPECT_GE(network.sent_to("127.20.1.246:9906")[0].when - start, 200ms);
     EXPECT_GE(network.sent_to("127.21.0.3:9906")[0].when - start, 200ms);
-    for (Search *const search : {&usual, &slow, &unlimited}) NB_cancel(&search->ticket);
+    for (Search *const search : {&usual, &slow}) NB_cancel(&search->ticket);
 }
 
 TEST_F(Discovery, EndsEarlyWhenCancelled)
