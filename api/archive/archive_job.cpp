@@ -1,8 +1,8 @@
 #include "api/archive/archive_job.h"
 
-#include "api/archive/progress.h"
 #include "api/archive/directory.h"
 #include "api/archive/encodings.h"
+#include "api/archive/progress.h"
 #include "api/shared/paths.h"
 #include "api/shared/session.h"
 #include "services/call.h"
@@ -87,14 +87,17 @@ private:
         return TESSARY_RESULT_OK;
     }
 
-    // From here on the archive may be the job's only copy, so nothing removes it, and no second one is made.
+    // From here on the archive may be the job's only copy, so nothing removes it, and no second one is made. The caller gets
+    // its name whatever happens.
     TessaryResult conclude()
-    {
+    try {
         forbid_repetition();
         const std::string &path = order_.to_client ? directory_ : order_.folder;
         if (order_.full && order_.to_client && needs_workaround(session_->server_handle)) return conclude_with_workaround();
         const TessaryResult finalized = order_.full ? finalize(order_.to_client, path) : TESSARY_RESULT_OK;
         return failed(finalized) ? finalized : record_utf8_path(session_, job_id_, path);
+    } catch (const std::bad_alloc &) {
+        return TESSARY_RESULT_SYSTEM_ERROR;
     }
 
     // Such a server can't be trusted with a job that is on the client alone. It keeps an archive too, and the client itself

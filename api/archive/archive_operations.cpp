@@ -12,13 +12,16 @@ namespace {
 // Tells other clients that the container is being archived, as long as it lives.
 class PendingMark {
 public:
-    PendingMark(TessarySessionHandle *session, const char *job_id) : session_(session), job_id_(job_id) { set("archive"); }
-    ~PendingMark() { set(nullptr); }
+    PendingMark(TessarySessionHandle *session, const char *job_id) : session_(session), job_id_(job_id)
+    {
+        JOBM_setJobAttribute(session_, job_id_, key, "archive", nullptr);
+    }
+    ~PendingMark() { clear_attribute(session_, job_id_, key); }
     PendingMark(const PendingMark &) = delete;
     PendingMark &operator=(const PendingMark &) = delete;
 
 private:
-    void set(const char *value) { JOBM_setJobAttribute(session_, job_id_, "container action pending", value, nullptr); }
+    static constexpr char key[] = "container action pending";
 
     TessarySessionHandle *const session_;
     const char *const job_id_;

@@ -2,9 +2,10 @@
 
 #include <unordered_map>
 
-#include "api/archive/progress.h"
 #include "api/archive/local_disk.h"
+#include "api/archive/progress.h"
 #include "api/containers/contents.h"
+#include "services/call_terms.h"
 
 namespace zorp10::archive {
 namespace {
@@ -12,9 +13,12 @@ namespace {
 using containers::child_key;
 using containers::container_key;
 
+// A lack of memory, on either side, says nothing about the job.
 TessaryResult unless_refused(TessaryResult result)
 {
-    return is_unanswered(result) || result == TESSARY_RESULT_PROTOCOL_ERROR ? result : TESSARY_RESULT_OK;
+    const bool is_unknown =
+        is_unanswered(result) || result == TESSARY_RESULT_PROTOCOL_ERROR || result == TESSARY_RESULT_SYSTEM_ERROR;
+    return is_unknown ? result : TESSARY_RESULT_OK;
 }
 
 TessaryResult read_value(TessarySessionHandle *session, const char *job_id, const char *key, Text &value)
@@ -107,9 +111,18 @@ TessaryResult rebuild(TessarySessionHandle *session, const ContainerContents &co
     return first_failure(result, merge_again(session, container, contents.children, std::move(children)));
 }
 
-void set_free(TessarySessionHandle *session, const char *job_id)
+// The operation fails at once while the connection is down. Its retry layer waits for it.
+TessaryResult clear_attribute(TessarySessionHandle *session, const char *job_id, const char *key)
 {
-    if (!is_blank(job_id)) JOBM_setJobAttribute(session, job_id, child_key, nullptr, nullptr);
+    const TessaryResult result = JOBM_setJobAttribute(session, job_id, key, nullptr, nullptr);
+    if (result != TESSARY_RESULT_CONNECTION_FAILED) return result;
+    const CallTerms terms(session->server_handle, {.seconds = patience_of(session->server_handle)});
+    return trpc_retry_trpc_blocking_JOBM_setJobAttribute(session, job_id, key, nullptr, nullptr);
+}
+
+TessaryResult set_free(TessarySessionHandle *session, const char *job_id)
+{
+    return is_blank(job_id) ? TESSARY_RESULT_OK : clear_attribute(session, job_id, child_key);
 }
 
 TessaryResult ContainerProgress::next_job(const std::function<TessaryResult(TessaryNBTicket *)> &start)

@@ -28,8 +28,12 @@ ContainerContents contents_in(const TessaryAttributes *attributes);
 // Ties the copy of a container to the copies of its children, which stand in the order of its contents.
 TessaryResult rebuild(TessarySessionHandle *session, const ContainerContents &contents, const char *container, Ids children);
 
+// For the end of work that isn't repeated. Nobody else would clear it, so this waits for a connection that is being
+// re-established.
+TessaryResult clear_attribute(TessarySessionHandle *session, const char *job_id, const char *key);
+
 // For the copy of a child whose container hasn't come along. Without an ID nothing is sent.
-void set_free(TessarySessionHandle *session, const char *job_id);
+TessaryResult set_free(TessarySessionHandle *session, const char *job_id);
 
 // Runs the jobs of a container one after the other, each with an equal share of the caller's progress, and counts them there.
 // Half a container is of no use, so a cancel stops nothing.

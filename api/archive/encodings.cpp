@@ -14,14 +14,6 @@ Session open_texts(TessaryServerHandle *server, const char *locale, const char *
             LOCL_closeSession};
 }
 
-// NULL when no text comes.
-Text converted(Session &texts, const char *text, const char *from, const char *to)
-{
-    Text result;
-    LOCL_decodeString(texts, from, text, to, result.out(), nullptr);
-    return result;
-}
-
 } // namespace
 
 bool speaks_utf8(TessaryServerHandle *server)
@@ -45,14 +37,18 @@ Text title_in_utf8(TessaryServerHandle *server, const char *title, bool is_utf8_
     const char *const encoding = language == "ja" || language == "zh" ? default_encoding.get() : "ISO8859_1";
     Session texts = open_texts(server, locale.get(), encoding);
     if (failed(texts.result())) return nullptr;
-    return is_utf8_already ? copy_of(title) : converted(texts, title, encoding, "UTF8NOBOM");
+    if (is_utf8_already) return copy_of(title);
+    Text converted;
+    if (failed(LOCL_decodeString(texts, encoding, title, "UTF8NOBOM", converted.out(), nullptr))) return nullptr;
+    return converted;
 }
 
 TessaryResult record_utf8_path(TessarySessionHandle *session, const char *job_id, const std::string &path)
 {
     Session texts = open_texts(session->server_handle, "en_US", "UTF8");
     if (failed(texts.result())) return texts.result();
-    const Text value = converted(texts, path.c_str(), "UTF8", "UTF8");
+    Text value;
+    LOCL_decodeString(texts, "UTF8", path.c_str(), "UTF8", value.out(), nullptr);
     if (const TessaryResult closed = texts.close(); failed(closed)) return closed;
     return JOBM_setJobAttribute(session, job_id, "UTF8 archive path", value ? value.get() : path.c_str(), nullptr);
 }

@@ -4,9 +4,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "api/archive/progress.h"
 #include "api/archive/directory.h"
 #include "api/archive/preparation.h"
+#include "api/archive/progress.h"
 #include "api/shared/paths.h"
 #include "api/shared/session.h"
 

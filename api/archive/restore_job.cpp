@@ -1,7 +1,7 @@
 // Restoring one job, whether or not it is a container or belongs to one.
-#include "api/archive/progress.h"
 #include "api/archive/directory.h"
 #include "api/archive/encodings.h"
+#include "api/archive/progress.h"
 #include "api/shared/paths.h"
 #include "api/shared/session.h"
 

@@ -28,7 +28,8 @@ public:
         TessaryResult result = restore_children(child_sources);
         if (!failed(result)) result = restore(container_source, container);
         if (!failed(result)) return rebuild(session_, contents_, *container, children_);
-        for (const std::string &child : children_) set_free(session_, child.c_str());
+        for (const std::string &child : children_)
+            if (is_unanswered(set_free(session_, child.c_str()))) break; // each of the others would wait as long
         return result;
     }
 

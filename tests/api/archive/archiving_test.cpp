@@ -75,6 +75,12 @@ TEST_F(Archiving, ATitleThatWillNotDoGivesWay)
     }
 }
 
+TEST_F(Archiving, ATitleStaysWhenItsConversionFails)
+{
+    server.bend("LOCL_decodeString", {.answer = Answer::with(printserver::to_values(-11, "")), .times = 1});
+    EXPECT_THAT(contents(copy_of(add_job(server, "menu")) + "00000000.004"), testing::StartsWith("menu\n"));
+}
+
 TEST_F(Archiving, NothingIsFinalizedWithoutAWholeDirectory)
 {
     add_job(server, "menu");
@@ -161,6 +167,8 @@ TEST_F(Archiving, AContainerKeepsItsChild)
     for (const char *const read : {"JOBM_getJobAttribute", "JOBM_getJobAttributes"}) {
         server.bend(read, {.truncate = 1});
         EXPECT_EQ(archive("a").result, TESSARY_RESULT_PROTOCOL_ERROR);
+        server.bend(read, {.answer = Answer::result(TESSARY_RESULT_SYSTEM_ERROR)}); // as the client's own lack of memory looks
+        EXPECT_EQ(archive("a").result, TESSARY_RESULT_SYSTEM_ERROR);
     }
     EXPECT_THAT(server.log("JOBM_prepareArchiveEx"), IsEmpty());
 }
@@ -199,6 +207,16 @@ TEST_F(Archiving, AContainerThatCannotBeWholeGetsNoChildList)
     EXPECT_THAT(names_in(local / name), testing::AllOf(testing::SizeIs(5), testing::Not(testing::Contains("ctnrlist.000"))));
     EXPECT_EQ(describe(server, "c"), "c");
     EXPECT_EQ(server.jobs.value("box", "container action pending"), std::nullopt);
+}
+
+TEST(ArchivingDisturbed, AContainerLosesItsMarkAlsoWhenTheConnectionBreaks)
+{
+    Stage stage({.automatic = true});
+    Archiver archiver(stage);
+    stage.server.bend("JOBM_finalizeArchive", {.cut = printserver::Bend::Cut::before_reply});
+    stage.server.bend("FEAT_getFeatureList", {.delay = std::chrono::milliseconds(300)}); // it isn't back at once
+    EXPECT_EQ(archiver.archive(add_container(stage.server, "box", {"a"})).result, TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(stage.server.jobs.value("box", "container action pending"), std::nullopt);
 }
 
 TEST(ArchivingDisturbed, TheJobIsWholeSomewhereAndArchivedOnceAtMost)
