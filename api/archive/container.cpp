@@ -12,9 +12,12 @@ namespace {
 using containers::child_key;
 using containers::container_key;
 
+// The refusal of a session that has ended says nothing about the job.
 TessaryResult unless_refused(TessaryResult result)
 {
-    return is_unanswered(result) || result == TESSARY_RESULT_PROTOCOL_ERROR ? result : TESSARY_RESULT_OK;
+    const bool is_unknown =
+        is_unanswered(result) || result == TESSARY_RESULT_PROTOCOL_ERROR || result == TESSARY_RESULT_INVALID_HANDLE;
+    return is_unknown ? result : TESSARY_RESULT_OK;
 }
 
 TessaryResult read_value(TessarySessionHandle *session, const char *job_id, const char *key, Text &value)
@@ -64,7 +67,8 @@ TessaryResult merge_again(TessarySessionHandle *session, const char *container, 
 TessaryResult read_children(TessarySessionHandle *session, const char *job_id, ContainerContents &contents)
 {
     containers::Contents found;
-    if (const TessaryResult read = found.read(session, job_id); failed(read)) return unless_refused(read);
+    contents.refusal = found.read(session, job_id);
+    if (failed(contents.refusal)) return unless_refused(contents.refusal);
     if (!found.attributes) return TESSARY_RESULT_PROTOCOL_ERROR; // every job has some
     found.find_children();
     add_children(contents, found.children);
