@@ -63,7 +63,7 @@ std::string write_to_file(X509 *certificate)
 
 } // namespace
 
-Certificate::Certificate() : context_(SSL_CTX_new(TLS_server_method()))
+Certificate::Certificate(const std::string &address) : context_(SSL_CTX_new(TLS_server_method()))
 {
     const Key authority_key(EVP_EC_gen("P-256"));
     const Signed authority = start_certificate("zorp10 stand-in authority", 1, authority_key.get(), nullptr);
@@ -74,7 +74,7 @@ Certificate::Certificate() : context_(SSL_CTX_new(TLS_server_method()))
 
     const Key key(EVP_EC_gen("P-256"));
     const Signed own = start_certificate("localhost", 2, key.get(), authority.get());
-    extend(own.get(), authority.get(), NID_subject_alt_name, "DNS:localhost,IP:127.0.0.1");
+    extend(own.get(), authority.get(), NID_subject_alt_name, ("DNS:localhost,IP:" + address).c_str());
     extend(own.get(), authority.get(), NID_ext_key_usage, "serverAuth");
     extend(own.get(), authority.get(), NID_authority_key_identifier, "keyid");
     check(X509_sign(own.get(), authority_key.get(), EVP_sha256()) > 0);

@@ -1,4 +1,4 @@
-// What a server shows to its TLS clients: a certificate for 127.0.0.1 and localhost, signed by an authority of its own. Both
+// What a server shows to its TLS clients: a certificate for its address and localhost, signed by an authority of its own. Both
 // are made at start, and the keys never leave the process.
 #pragma once
 
@@ -11,7 +11,7 @@ namespace printserver {
 
 class Certificate {
 public:
-    Certificate();
+    explicit Certificate(const std::string &address);
     ~Certificate();
     Certificate(const Certificate &) = delete;
     Certificate &operator=(const Certificate &) = delete;

@@ -20,7 +20,7 @@ constexpr std::int32_t not_an_ostrel = -1;
 PrintServer::Impl::Impl(const Options &given) : options(given), port(given.port, given.address)
 {
     if (options.tls_port < 0) return;
-    certificate.emplace();
+    certificate.emplace(options.address);
     tls_port.emplace(options.tls_port, options.address);
 }
 
@@ -114,8 +114,8 @@ PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(options
     if (options.refuse < 0) bend("hello", {.answer = Answer::only(options.refuse)});
     if (!options.status_event) bend("status", {.silent = true});
     if (!options.fingerprints) bend("trpc_get_fingerprints", {.answer = Answer::only(0)});
+    start(); // throws when another server has just begun to listen there, and nothing would end a worker then
     impl_->workers.run([this] { impl_->give_signs_of_life(); });
-    start();
 }
 
 PrintServer::~PrintServer() { shut_down(); }

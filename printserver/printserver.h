@@ -80,8 +80,7 @@ public:
     const std::string &address() const;
     int port() const;
     int tls_port() const;
-    std::string
-    certificate_file() const; // what a client must trust to use TLS; made for this server, for 127.0.0.1 and localhost
+    std::string certificate_file() const; // what a client must trust to use TLS; made for this server's address and localhost
 
     // Closes the ports and cuts every connection; start() returns to the same ports with everything the server knew.
     void stop();

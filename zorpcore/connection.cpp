@@ -314,7 +314,7 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
     message.set_call(caller.number);
 
     std::int32_t code = send(lock, message, patience, true);
-    code = code == 0 ? wait_for_reply(lock, caller, patience, limits.ticket) : give_up(caller, message.begun, code);
+    code = code == 0 ? wait_for_reply(lock, caller, patience) : give_up(caller, message.begun, code);
     reply = std::move(caller.reply);
     return code;
 }
@@ -329,7 +329,7 @@ std::int32_t Connection::push(const protocol::Call &call, const Limits &limits)
     return send(lock, message, patience, false);
 }
 
-std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patience &patience, const TessaryNBTicket *ticket)
+std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patience &patience)
 {
     caller.reads = !std::exchange(reading_, true);
     caller.waits = true;
@@ -342,7 +342,7 @@ std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patien
         if (news & Caller::to_read) caller.reads = true;
         if (news & Caller::answered || (code = patience.over(heard_))) break;
         if (news & Caller::progressed) {
-            news = tell_progress(caller, ticket);
+            news = tell_progress(caller, *patience.watch);
             continue;
         }
         if (caller.reads && (soon || stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_))) soon = receive(soon);
@@ -369,7 +369,7 @@ std::int32_t Connection::give_up(const Caller &caller, bool begun, std::int32_t 
 }
 
 // The ticket's callback may take long, or call over this connection, so others read meanwhile. Gives the caller's next news.
-std::uint32_t Connection::tell_progress(Caller &caller, const TessaryNBTicket *ticket)
+std::uint32_t Connection::tell_progress(Caller &caller, const TicketWatch &ticket)
 {
     Lock lock = enter();
     caller.waits = false;
@@ -377,7 +377,7 @@ std::uint32_t Connection::tell_progress(Caller &caller, const TessaryNBTicket *t
     if (caller.reads || news & Caller::to_read) pass_on_reading();
     lock.unlock();
 
-    nb_update_progress(const_cast<TessaryNBTicket *>(ticket), 0, caller.percent);
+    ticket.report(caller.percent);
 
     lock = enter();
     caller.reads = !std::exchange(reading_, true);

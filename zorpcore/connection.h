@@ -91,7 +91,7 @@ private:
     // With the lock held, which they release while they work; the last one for good.
     std::int32_t send(Lock &lock, Message &message, const Patience &patience, bool may_leave);
     std::int32_t flush(Lock &lock, Message *message, const Patience &patience);
-    std::int32_t wait_for_reply(Lock &lock, Caller &caller, const Patience &patience, const TessaryNBTicket *ticket);
+    std::int32_t wait_for_reply(Lock &lock, Caller &caller, const Patience &patience);
 
     // With the lock held.
     void stop_writing();
@@ -110,7 +110,7 @@ private:
     std::int32_t write(std::span<View> parts, const Patience &patience);
     bool receive(bool wait_a_moment = false);
     void take_frames();
-    std::uint32_t tell_progress(Caller &caller, const TessaryNBTicket *ticket);
+    std::uint32_t tell_progress(Caller &caller, const TicketWatch &ticket);
     void cancel(Caller *caller);
     void lose(const char *reason);
 

@@ -86,6 +86,7 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     bool over() const;
     bool wait(Lock &held);
     void release();
+    void advance(int32 count_increment, float32 percent);
     Callback next_callback();
     void make_callbacks(Lock &held);
     void wake_watches() const;
@@ -311,6 +312,17 @@ void Ticket::release()
     tickets.remove(id);
 }
 
+void Ticket::advance(int32 count_increment, float32 percent)
+{
+    Lock held(lock);
+    if (cancelled || returned) return;
+    using Count = std::numeric_limits<int32>;
+    const int64 count = int64{progress.count} + count_increment;
+    progress = {static_cast<int32>(std::clamp<int64>(count, Count::min(), Count::max())), percent};
+    changed.notify_all();
+    make_callbacks(held);
+}
+
 Callback Ticket::next_callback()
 {
     if (released) return {};
@@ -373,6 +385,11 @@ TicketWatch::~TicketWatch()
 
 bool TicketWatch::cancelled() const { return ticket_ && ticket_->cancelled; }
 bool TicketWatch::ended() const { return ticket_ && ticket_->ended; }
+
+void TicketWatch::report(float32 percent) const
+{
+    if (ticket_) ticket_->advance(0, percent);
+}
 
 } // namespace zorpcore
 
@@ -505,14 +522,7 @@ int32 nb_update_progress(TessaryNBTicket *record, int32 count_increment, float32
     if (!record) return done; // work that has no ticket reports to nobody
     const auto ticket = find(record);
     if (!ticket) return failed;
-    Lock held(ticket->lock);
-    if (!ticket->cancelled && !ticket->returned) {
-        using Count = std::numeric_limits<int32>;
-        const int64 count = int64{ticket->progress.count} + count_increment;
-        ticket->progress = {static_cast<int32>(std::clamp<int64>(count, Count::min(), Count::max())), percent};
-        ticket->changed.notify_all();
-        ticket->make_callbacks(held);
-    }
+    ticket->advance(count_increment, percent);
     return ticket->cancelled;
 }
 

@@ -29,6 +29,7 @@ public:
 
     bool cancelled() const;
     bool ended() const;
+    void report(float32 percent) const; // the ticket's progress callback may run in here
 
 private:
     friend Ticket;

@@ -13,11 +13,11 @@ namespace {
 using containers::child_key;
 using containers::container_key;
 
-// A lack of memory, on either side, says nothing about the job.
+// A lack of memory, on either side, and the refusal of a session that has ended say nothing about the job.
 TessaryResult unless_refused(TessaryResult result)
 {
-    const bool is_unknown =
-        is_unanswered(result) || result == TESSARY_RESULT_PROTOCOL_ERROR || result == TESSARY_RESULT_SYSTEM_ERROR;
+    const bool is_unknown = is_unanswered(result) || result == TESSARY_RESULT_PROTOCOL_ERROR ||
+                            result == TESSARY_RESULT_SYSTEM_ERROR || result == TESSARY_RESULT_INVALID_HANDLE;
     return is_unknown ? result : TESSARY_RESULT_OK;
 }
 
@@ -68,7 +68,8 @@ TessaryResult merge_again(TessarySessionHandle *session, const char *container, 
 TessaryResult read_children(TessarySessionHandle *session, const char *job_id, ContainerContents &contents)
 {
     containers::Contents found;
-    if (const TessaryResult read = found.read(session, job_id); failed(read)) return unless_refused(read);
+    contents.refusal = found.read(session, job_id);
+    if (failed(contents.refusal)) return unless_refused(contents.refusal);
     if (!found.attributes) return TESSARY_RESULT_PROTOCOL_ERROR; // every job has some
     found.find_children();
     add_children(contents, found.children);

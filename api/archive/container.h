@@ -15,6 +15,7 @@ struct ContainerContents {
     std::string type; // as the container's attribute has it
     Ids children;     // none: it is a job like any other
     std::vector<std::string> tags;
+    TessaryResult refusal = TESSARY_RESULT_OK; // of the read of its children
 };
 
 // For all three, a server's refusal means that the job has no such thing. It is a failure only when no answer has come: whoever

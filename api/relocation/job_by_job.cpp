@@ -49,7 +49,19 @@ public:
         set_strays_free();
     }
 
-    bool has_arrived(const std::string &job) const { return copy_of(job) != nullptr; }
+    // The listed jobs that the source can do without: a container that stays there needs its children.
+    std::set<std::string_view> replaced_originals() const
+    {
+        std::set<std::string_view> replaced;
+        for (const ListedJob &job : listed_)
+            if (has_arrived(job.id)) replaced.insert(job.id);
+        for (bool again = true; std::exchange(again, false);)
+            for (const ListedJob &job : listed_)
+                for (const std::string &child : job.contents.children)
+                    if (!replaced.contains(job.id) && replaced.erase(child)) again = true;
+        return replaced;
+    }
+
     std::span<Outcome> outcomes() { return outcomes_; }
 
 private:
@@ -67,6 +79,7 @@ private:
 
     const Outcome &outcome_of(const std::string &job) const { return outcomes_[places_.at(job).front()]; }
     const char *copy_of(const std::string &job) const { return outcome_of(job).new_id.get(); }
+    bool has_arrived(const std::string &job) const { return copy_of(job) != nullptr; }
 
     TessaryResult set_hidden(const char *copy, const char *value)
     {
@@ -152,8 +165,9 @@ TessaryResult relocate_job_by_job(const Route &route, TessarySessionHandle *dest
     const TessaryResult result = copies.make(route, ticket);
     copies.tie_together();
     // Only now is it known which copies stay.
+    std::set<std::string_view> replaced = copies.replaced_originals();
     for (const ListedJob &job : listed)
-        if (!batch.new_ids && copies.has_arrived(job.id))
+        if (!batch.new_ids && replaced.erase(job.id))
             JOBM_performActionForSingleJob(route.source, TESSARY_JOBACTION_DELETE, job.id.c_str(), nullptr);
     return failed(result) ? result : hand_over(copies.outcomes(), result, batch);
 }

@@ -36,6 +36,7 @@ TessaryResult look_at(TessarySessionHandle *source, std::span<char *> ids, std::
         ListedJob &job = listed.emplace_back(ListedJob{id ? id : ""});
         TessaryResult result = archive::read_children(source, id, job.contents);
         if (!failed(result)) result = archive::read_type(source, id, job.contents);
+        if (!failed(result) && !job.contents.type.empty()) result = job.contents.refusal; // it would go without its children
         if (!failed(result)) result = archive::read_membership(source, id, job.is_child);
         if (failed(result)) return result;
     }

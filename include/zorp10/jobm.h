@@ -1545,13 +1545,13 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
  * look at both servers.
  *
  * A container takes its children along, of which only listed ones are deleted here. If one doesn't arrive, the copies of all
- * are deleted again. Hidden copies may stay behind: of children whose container didn't arrive, and of those that are listed
- * too.
+ * are deleted again. A listed container that stays here keeps all its children. Hidden copies may stay behind: of children
+ * whose container didn't arrive, and of those that are listed too.
  *
- * The result is that of the last job, so look at results; a caller who has a place for neither output also gets the first
- * failure of an earlier one. Both arrays have *num_jobs entries, with NULL for a job that hasn't arrived. Set both to NULL
- * first, and release them with freeStringList and tessary_free whatever the result. With containers or children in the list
- * they come only with result 0. */
+ * Result 0 doesn't say that every job has arrived, so look at results. It is the server's when that sends the whole list, and
+ * else that of the last job; then a caller who has a place for neither output also gets the first failure of an earlier one.
+ * Both arrays have *num_jobs entries, with NULL for a job that hasn't arrived. Set both to NULL first, and release them with
+ * freeStringList and tessary_free whatever the result. With containers or children in the list they come only with result 0. */
 ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),

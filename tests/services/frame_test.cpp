@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <latch>
 #include <semaphore>
 #include <sstream>
 #include <thread>
@@ -281,6 +282,34 @@ TEST_F(Frame, WaitsNoLongerThanItsTicket)
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
     NB_destroy(&ticket);
     names.count = 0;
+}
+
+TEST_F(Frame, DoesNotTakeTheOutputsOfAProgressCallbackForItsOwn)
+{
+    TessaryNBTicket reconnecting{}, ticket{};
+    connection.record().reconnect_ticket = &reconnecting;
+    handle->timeout_seconds = 60;
+    std::latch registered(1); // or the callback would run on this thread
+    server.bend_chosen([&, first = true](const Received &) mutable {
+        registered.wait();
+        return std::exchange(first, false) ? std::optional(Bend{.hold = true, .percent = 40}) : std::nullopt;
+    });
+    std::function<void()> on_progress = [&] {
+        if (names.texts) return;
+        EXPECT_EQ(features(), TESSARY_RESULT_OK);
+        server.cut_connections();
+        connection.replace_connection(server);
+    };
+    char not_set[] = "nothing to release";
+    char *value = not_set;
+    EXPECT_EQ(FEAT_getFeatureValue(handle, "Duplex", &value, &ticket), TESSARY_RESULT_OK);
+    NB_registerProgressCallback(&ticket, 1, 0, &on_progress,
+                                [](char *state) { (*reinterpret_cast<std::function<void()> *>(state))(); });
+    registered.count_down();
+    NB_destroy(&ticket);
+    expect_features();
+    ASSERT_STREQ(value, "yes");
+    tessary_core_free(value);
 }
 
 TEST_F(Frame, SendsACallThatMustNotBeRepeatedOnlyOnce)

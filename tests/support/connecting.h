@@ -41,20 +41,6 @@ struct Connect {
     }
 };
 
-// A server whose TLS port lies 10000 above its plain one.
-inline std::unique_ptr<printserver::PrintServer> server_at(int port)
-{
-    for (int tries = 0;; ++tries) {
-        try {
-            return std::make_unique<printserver::PrintServer>(
-                printserver::PrintServer::Options{.port = port, .tls_port = port + 10000});
-        } catch (const std::exception &) {
-            if (tries == 300) throw;
-            std::this_thread::sleep_for(std::chrono::milliseconds(100)); // another test has the ports
-        }
-    }
-}
-
 // Both traces in full, for as long as it lives.
 class Traces {
 public:

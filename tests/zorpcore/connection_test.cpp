@@ -339,7 +339,7 @@ TEST(ConnectionSetUp, TrustsOnlyTheServerThatItAskedFor)
 
 TEST(ConnectionSetUp, EndsInTimeInTheMiddleOfARecord)
 {
-    const printserver::Certificate certificate;
+    const printserver::Certificate certificate("127.0.0.1");
     setenv("SSL_CERT_FILE", certificate.authority_file().c_str(), 1);
     printserver::Listener listener(0);
     std::optional<printserver::Stream> client;

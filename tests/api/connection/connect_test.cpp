@@ -6,6 +6,7 @@
 #include <gtest/gtest.h>
 
 #include "connecting.h"
+#include "own_address.h"
 #include "layers.h"
 #include "printserver.h"
 
@@ -443,7 +444,7 @@ TEST_F(Connections, FailCallsThatFindTheirCipherGone)
 
 TEST_F(Connections, ChooseTheirPort)
 {
-    const auto official = server_at(8021);
+    const auto official = server_at(8021, 18021);
     setenv("SSL_CERT_FILE", official->certificate_file().c_str(), 1);
     const struct {
         const char *protocol;
@@ -460,7 +461,7 @@ TEST_F(Connections, ChooseTheirPort)
         SCOPED_TRACE(std::string(protocol) + ' ' + std::to_string(port));
         official->stop();
         official->start(open);
-        const Connect settings{.protocol = protocol, .port = port};
+        const Connect settings{.host = official->address(), .protocol = protocol, .port = port};
         EXPECT_EQ(settings(&handle), connected ? TESSARY_RESULT_OK : TESSARY_RESULT_CONNECTION_FAILED);
         if (!handle) continue;
         EXPECT_EQ(tessary_get_tshx(handle)->port, connected);
@@ -470,7 +471,7 @@ TEST_F(Connections, ChooseTheirPort)
 
     // There the server says when it is up.
     official->bend("status", {.silent = true});
-    const Connect impatient{.timeout = 1};
+    const Connect impatient{.host = official->address(), .timeout = 1};
     EXPECT_EQ(impatient(&handle), TESSARY_RESULT_TIMEOUT);
     EXPECT_EQ(handle, nullptr);
     unsetenv("SSL_CERT_FILE");

@@ -12,6 +12,7 @@
 #include <gtest/gtest.h>
 
 #include "connecting.h"
+#include "own_address.h"
 #include "layers.h"
 #include "printserver.h"
 
@@ -380,7 +381,7 @@ TEST_F(Reconnections, LoseNoCallThatSucceeded)
 {
     std::mutex mutex;
     std::set<std::string> arrived;
-    const auto moving = server_at(12000 + getpid() % 10000); // below the ports that others get by chance
+    const auto moving = server_at(8022, 18022);
     moving->set_users({{"ann", "hush-hush"}});
     setenv("SSL_CERT_FILE", moving->certificate_file().c_str(), 1);
     moving->teach("FEAT_getFeatureValue", [&](const Received &call) {
@@ -394,6 +395,7 @@ TEST_F(Reconnections, LoseNoCallThatSucceeded)
     settings.password = "hush-hush";
     settings.application_key = "hush-key";
     settings.protocol = "trpc/sslopt";
+    settings.host = moving->address();
     settings.port = moving->tls_port();
     Kept kept(settings);
     ASSERT_TRUE(kept.comes());

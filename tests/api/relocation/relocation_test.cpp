@@ -58,6 +58,17 @@ TEST_P(BothRoads, AContainerThatLacksAChildIsRolledBackWithAllThatDependsOnIt)
     EXPECT_THAT(describe(there), IsEmpty());
 }
 
+TEST_F(Relocation, AContainerThatStaysKeepsItsChildren)
+{
+    add_container(server, "inner", {"a"});
+    add_container(server, "box", {"inner"});
+    const Texts before = describe(server);
+    server.bend("JOBM_relocateJobs",
+                {.answer = Answer::with(to_values(0, 1, std::array{-6}, Texts{""})), .after = 2, .times = 1});
+    EXPECT_THAT(relocate({"a", "inner", "box"}, results).results, ElementsAre(0, 0, TESSARY_RESULT_BUSY));
+    EXPECT_EQ(describe(server), before);
+}
+
 TEST_P(BothRoads, ACancelEndsTheListBetweenJobs)
 {
     const Texts listed{add_job(server, "single"), add_container(server, "box", {"a"})};
@@ -155,6 +166,11 @@ TEST_F(Relocation, AListThatCannotBeLookedAtStaysWhereItIs)
     }
     server.bend("JOBM_getJobAttributes", {.answer = Answer::only(0)});
     EXPECT_EQ(relocate({"box"}, neither).result, TESSARY_RESULT_PROTOCOL_ERROR);
+    server.bend("JOBM_getJobAttributes", {.answer = Answer::result(TESSARY_RESULT_BUSY)});
+    EXPECT_EQ(relocate({"box"}, neither).result, TESSARY_RESULT_BUSY);
+    server.straighten("JOBM_getJobAttributes");
+    server.set_users({{"guest", ""}}); // ends the session, as a restart does; the client's road would open a new one
+    EXPECT_EQ(relocate({"box"}, neither).result, TESSARY_RESULT_INVALID_HANDLE);
     int32 count = 1;
     EXPECT_EQ(JOBM_relocateJobs(jobs, nullptr, nullptr, nullptr, &count, "", "", "", nullptr), TESSARY_RESULT_BAD_PARAM);
     EXPECT_THAT(describe(there), IsEmpty());

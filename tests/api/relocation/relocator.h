@@ -1,10 +1,9 @@
 // A second print server, and a job session from which jobs go to it.
 #pragma once
 
-#include <random>
-
 #include <unistd.h>
 
+#include "own_address.h"
 #include "stored_jobs.h"
 
 using printserver::Answer;
@@ -20,19 +19,6 @@ inline constexpr char working_directory[] = "JOBM_relocateJobs";
 // It lies in the current one.
 inline const printserver::ScratchFolder current;
 inline const int changed = chdir(current.path().c_str());
-
-// A destination has the usual port, so each gets an address of its own.
-inline std::unique_ptr<WholeServer> new_destination()
-{
-    for (std::random_device random;;) {
-        const std::string address = "127.0." + std::to_string(1 + random() % 254) + '.' + std::to_string(1 + random() % 254);
-        try {
-            return std::make_unique<WholeServer>(WholeServer::Options{.port = 8021, .tls_port = -1, .address = address});
-        } catch (const std::system_error &failure) {
-            if (failure.code() != std::errc::address_in_use) throw;
-        }
-    }
-}
 
 enum class Road { server, client };
 enum Wanted { neither = 0, ids = 1, results = 2, both = 3 };
@@ -73,7 +59,7 @@ struct Relocator {
     }
 
     WholeServer &source;
-    const std::unique_ptr<WholeServer> destination = new_destination();
+    const std::unique_ptr<WholeServer> destination = server_at<WholeServer>(8021, -1); // the usual port
     WholeServer &there = *destination;
     OpenSession jobs;
 };
