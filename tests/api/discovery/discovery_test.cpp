@@ -365,7 +365,7 @@ TEST_F(Discovery, KeepsToItsRate)
     Search usual(30, -1, "127.20.0.0", "127.20.1.255");
     Search slow(30, 10, "127.21.0.1", "127.21.0.3");
     Search unlimited(1, 0, "127.22.0.0", "127.22.15.255"); // more than the usual rate allows in its time
-    unlimited.result(); // looking at the network meanwhile would hold its sender up
+    unlimited.result();                                    // looking at the network meanwhile would hold its sender up
     EXPECT_EQ(network.sent_to("127.22.").size(), 2 * 4096);
     ASSERT_TRUE(
         comes_true([] { return network.sent_to("127.20.").size() == 2 * 512 && network.sent_to("127.21.").size() == 2 * 3; }));
