@@ -10,6 +10,7 @@
 #include "api/shared/fallback.h"
 #include "api/shared/features.h"
 #include "api/shared/owned.h"
+#include "api/shared/results.h"
 #include "api/shared/session.h"
 #include "core/debug.h"
 #include "layers.h"
@@ -25,7 +26,7 @@ constexpr int32 login_seconds = 128;  // whatever the connect allows: the server
 bool offers(const char *call, const Session &session)
 {
     const TessaryResult result = session.result();
-    const bool missing = result == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE || result == TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE;
+    const bool missing = is_not_offered(result);
     if (missing) tessary_trace1(__FILE__, __LINE__, "FULLTRPC: %s missing\n", call);
     return !missing;
 }

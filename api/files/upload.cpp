@@ -59,7 +59,7 @@ private:
         boolean is_there = true; // unless the server says otherwise
         const TessaryResult asked = FT_fileExists(session_, file_, &is_there, nullptr);
         // The server may be back for the first piece, and still have the file.
-        if (asked == TESSARY_RESULT_CONNECTION_FAILED || asked == TESSARY_RESULT_TIMEOUT) return asked;
+        if (is_unanswered(asked)) return asked;
         return !failed(asked) && is_there ? deleted : TESSARY_RESULT_OK;
     }
 

@@ -23,8 +23,7 @@ public:
         if (failed(result_)) return nullptr;
         Text text;
         const TessaryResult read = JOBM_getJobAttribute(session_, job_id_, key, text.out(), nullptr);
-        if (read == TESSARY_RESULT_CONNECTION_FAILED || read == TESSARY_RESULT_PROTOCOL_ERROR || read == TESSARY_RESULT_TIMEOUT)
-            result_ = read;
+        if (is_unanswered(read) || read == TESSARY_RESULT_PROTOCOL_ERROR) result_ = read;
         return failed(read) ? nullptr : std::move(text);
     }
     TessaryResult result() const { return result_; } // of the read that got no answer; none follows it

@@ -18,8 +18,7 @@ TessaryResult take_down(int32 seconds, Call *call, TessaryServerHandle *server, 
 {
     const CallTerms terms(server, {.seconds = seconds});
     const TessaryResult result = call_as_user(call, server, inputs...);
-    const bool unanswered =
-        result == TESSARY_RESULT_CONNECTION_FAILED || result == TESSARY_RESULT_TIMEOUT || result == TESSARY_RESULT_CANCELED;
+    const bool unanswered = is_unanswered(result) || result == TESSARY_RESULT_CANCELED;
     return unanswered && request_went_out() ? TESSARY_RESULT_OK : result;
 }
 
