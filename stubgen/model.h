@@ -93,7 +93,6 @@ struct Operation {
     Body body = Body::remote;
     std::set<std::string> marks;    // how it is called: "once", "push"
     std::string lookup;             // what a lookup tells of an enumeration's value: "name" or "description"
-    bool is_open = false;           // its body is still to be written
     std::string supplied;           // what a body does that the frame supplies: "copy" or "release"
     std::set<std::string> variants; // where that one departs from the common answers: "one_node"
     std::vector<Variable> parameters;

@@ -151,18 +151,16 @@ std::string entry(const Operation &operation, const std::string &function, const
                  {"arguments", arguments}});
 }
 
-// Nothing for a body that is written by hand.
+// Nothing for a body that is written by hand: the linker misses one that isn't.
 std::string body(const Operation &operation)
 {
-    const std::string begin = prototype(operation, blocking(operation)) + " { ";
+    const std::string begin = prototype(operation, blocking(operation));
     if (operation.body == Body::remote) return entry(operation, blocking(operation), "remote_call");
     if (operation.body == Body::version) return entry(operation, blocking(operation), "client_version");
     if (operation.body == Body::lookup)
-        return begin + "return " + operation.lookup + "_of(enum_" + operation.parameters[0].type + ", enum_value); }\n";
-    if (!operation.supplied.empty()) return supplied_body(operation, prototype(operation, blocking(operation)));
-    if (!operation.is_open) return "";
-    if (operation.returns == "void") return begin + "}\n";
-    return begin + "return " + (operation.returns == "TessaryResult" ? "TESSARY_RESULT_FUNCTION_NOT_AVAILABLE" : "{}") + "; }\n";
+        return begin + " { return " + operation.lookup + "_of(enum_" + operation.parameters[0].type + ", enum_value); }\n";
+    if (!operation.supplied.empty()) return supplied_body(operation, begin);
+    return "";
 }
 
 } // namespace

@@ -15,13 +15,11 @@ protected:
     ~Stubgen() override { fs::remove_all(folder_); }
 
     // What the tool says of a header with these declarations, which begin at line 2. Empty: it is content.
-    std::string run(const std::string &declarations, const std::string &open_bodies = "") const
+    std::string run(const std::string &declarations) const
     {
         std::ofstream(folder_ / "probe.h") << "ZORP_VERSION(1, 2) void PROBE_client_api_version(ZORP_TICKET);\n" << declarations;
-        std::ofstream(folder_ / "open.txt") << open_bodies;
         const fs::path tool = fs::read_symlink("/proc/self/exe").parent_path() / "stubgen";
-        const std::string command =
-            "cd " + folder_.string() + " && " + tool.string() + " out open.txt probe.h 2>said; echo $? >code";
+        const std::string command = "cd " + folder_.string() + " && " + tool.string() + " out probe.h 2>said; echo $? >code";
         EXPECT_EQ(std::system(command.c_str()), 0);
         const std::string said = contents("said");
         EXPECT_EQ(contents("code"), said.empty() ? "0\n" : "1\n");
@@ -73,14 +71,6 @@ TEST_F(Stubgen, StopsAtWhatItDoesNotUnderstand)
         {"typedef enum Mode ZORP_INT32_ENUM { ON, OFF } Mode;", "2: expected '=', found ','"},
     };
     for (const auto &[declarations, said] : cases) EXPECT_EQ(run(declarations), "probe.h:" + said + "\n") << declarations;
-}
-
-TEST_F(Stubgen, KnowsEveryOpenBody)
-{
-    const std::string declarations = "ZORP_LOCAL void PROBE_reset(void);";
-    EXPECT_EQ(run(declarations, "PROBE_reset\n"), "");
-    EXPECT_EQ(run(declarations, "PROBE_reset\nPROBE_rest\n"),
-              "open.txt:2: 'PROBE_rest' is no operation with a body written by hand\n");
 }
 
 TEST_F(Stubgen, LeavesFilesAloneThatStayTheSame)
