@@ -39,22 +39,21 @@ void measure_listing()
     std::string attributes = "200\n";
     for (int i = 0; i < 200; ++i) attributes += "0\n6b6579" + hex_digits(i) + "\n76616c7565\n0\n";
     int32 count = 0;
-    for (const int32 wanted : {1250, 2500, 5000}) {
+    report_growth_in_time("listing an archive", 5'000, [&](int wanted) {
         for (; count < wanted; ++count) {
             const std::string archive = folder / ("Ovu" + std::to_string(count));
             std::filesystem::create_directory(archive);
             fill(archive + "/00000000.004", "title\n\n\n\n\n");
             fill(archive + "/deadf33d.010", attributes);
         }
-        const double each = seconds(3, [&] { list(folder.path().c_str(), count); }) / 3 / count;
-        report(("listing an archive among " + std::to_string(count) + ", in microseconds").c_str(), each * 1e6,
-               "about the same for all numbers");
-    }
+        return seconds(3, [&] { list(folder.path().c_str(), count); }) / 3;
+    });
 }
 
 void measure_small_files()
 {
     constexpr int32 count = 500;
+    constexpr Goal no_polling = at_most(5); // a few round trips, far below any period of a poll
     Stage stage;
     OpenSession jobs(stage.handle, JOBM_openSession, JOBM_closeSession);
     const std::string job = stage.server.jobs.add();
@@ -72,8 +71,8 @@ void measure_small_files()
     const double restoring = seconds(
         1, [&] { expect(JOBM_unarchiveFromPath_s(jobs, 1, (stage.local / name).c_str(), nullptr, nullptr) == 0, "restore"); });
     tessary_free(name);
-    report("archiving a small file among 500, in milliseconds", archiving / count * 1e3, "a few round trips");
-    report("restoring a small file among 500, in milliseconds", restoring / count * 1e3, "a few round trips");
+    report("archiving a small file among 500, in milliseconds", archiving / count * 1e3, no_polling);
+    report("restoring a small file among 500, in milliseconds", restoring / count * 1e3, no_polling);
 }
 
 } // namespace
@@ -82,4 +81,5 @@ int main()
 {
     measure_listing();
     measure_small_files();
+    return exit_status;
 }

@@ -30,14 +30,14 @@ int main()
     BareExchange small(small_request, small_reply);
     const auto bare = [&] { seconds(10000, [&] { small.exchange(); }); };
     const auto synchronous = [&] { seconds(10000, call); };
-    report("a synchronous call, in bare round trips", ratio(synchronous, bare), "at most 1.25");
+    report("a synchronous call, in bare round trips", ratio(synchronous, bare), at_most(1.25));
 
     const auto together = [&] {
         std::vector<std::thread> callers;
         for (int i = 0; i < threads; ++i) callers.emplace_back(synchronous);
         for (std::thread &caller : callers) caller.join();
     };
-    report("32 threads on one connection, in times of the bare rate", threads * ratio(bare, together), "at least 5");
+    report("32 threads on one connection, in times of the bare rate", threads * ratio(bare, together), at_least(5));
 
     std::vector<char> buffer(buffer_size);
     BareExchange large(buffer_size + small_request, small_reply);
@@ -47,9 +47,10 @@ int main()
             expect(trpc_physical_DL_writeBuffer(&session, buffer.data(), buffer_size, nullptr) == TESSARY_RESULT_OK, "write");
         });
     };
-    report("128 KiB requests, as a share of the bare throughput", ratio(bare_large, written), "at least 0.70");
+    report("128 KiB requests, as a share of the bare throughput", ratio(bare_large, written), at_least(0.70));
 
     const long before = resident_kib();
     seconds(1000000, call);
-    report("growth of memory over a million calls, in KiB", static_cast<double>(resident_kib() - before), "none");
+    report("growth of memory over a million calls, in KiB", static_cast<double>(resident_kib() - before), no_growth_in_kib);
+    return exit_status;
 }

@@ -61,6 +61,7 @@ int main()
     const auto many = [&] { create_reorder_and_list(session, all); };
     const auto few = [&] { create_reorder_and_list(session, {all.begin(), all.begin() + 1'000}); };
 
-    report("a batch list of 10,000 children against 1,000, in time", ratio(many, few), "at most 15");
-    report("the same in memory", peak_kib(many) / peak_kib(few), "at most 15");
+    report("a batch list of 10,000 children against 1,000, in time", ratio(many, few), at_most(15));
+    report("the same in memory", peak_kib(many) / peak_kib(few), at_most(15));
+    return exit_status;
 }

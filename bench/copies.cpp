@@ -23,10 +23,7 @@ int main()
             expect(JOBM_duplicateTessaryJobEvent(connection, &copy, &event) == TESSARY_RESULT_OK, "copy");
         for (TessaryJobEvent *const copy : kept) JOBM_freeTessaryJobEvent(connection, copy);
     };
-    for (const std::size_t count : {25'000, 50'000, 100'000, 200'000}) {
-        constexpr int rounds = 5;
-        const double each = seconds(rounds, [&] { keep_and_release(count); }) / static_cast<double>(rounds * count);
-        const std::string what = "a copy and its release among " + std::to_string(count) + ", in microseconds";
-        report(what.c_str(), each * 1e6, "about the same for all");
-    }
+    report_growth_in_time("a copy and its release", 200'000,
+                          [&](int count) { return seconds(5, [&] { keep_and_release(static_cast<std::size_t>(count)); }) / 5; });
+    return exit_status;
 }

@@ -16,12 +16,6 @@ namespace {
 
 const Attributes a_job{{"title", "Spring catalogue"}, {"status", "done spooling"}, {"size", "18350080"}};
 
-void report_each(const std::string &what, int count, double all_seconds)
-{
-    report((what + " of " + std::to_string(count) + ", in microseconds").c_str(), all_seconds / count * 1e6,
-           "about the same for all");
-}
-
 // Counts its events, and watches the heap from the first one on.
 struct Tally {
     static void take(TessaryJobEvent *, void *state)
@@ -49,28 +43,41 @@ struct Bench {
     Tally tally;
     Ticket subscription;
 
+    explicit Bench(int count)
+    {
+        for (int i = 0; i < count; ++i) server.jobs.add(a_job);
+    }
     void subscribe() { JOBM_getEventsEx(jobs, true, Tally::take, &tally, subscription); }
 };
 
-void measure_list(int count)
+double list_seconds(int count)
 {
-    Bench bench;
-    for (int i = 0; i < count; ++i) bench.server.jobs.add(a_job);
+    Bench bench(count);
     const auto get_all = [&] {
         char **ids = nullptr;
         int32 listed = 0;
         expect(JOBM_getAllJobs(bench.jobs, &ids, &listed, nullptr) == TESSARY_RESULT_OK && listed == count, "all jobs");
         freeStringList(ids, listed);
     };
-    report_each("JOBM_getAllJobs: a job", count, seconds(5, get_all) / 5);
-    report_each("initial list: a job", count, seconds(1, [&] { bench.subscribe(), bench.tally.wait_for(count + 1); }));
-    report("  growth of the heap meanwhile, in KiB", bench.tally.growth_kib, "no more than a page");
+    return seconds(5, get_all) / 5;
 }
 
-void measure_events(int count)
+void measure_initial_list()
+{
+    double growth_kib = 0;
+    report_growth_in_time("a job of a subscription's initial list", 50'000, [&](int count) {
+        Bench bench(count);
+        const double time = seconds(1, [&] { bench.subscribe(), bench.tally.wait_for(count + 1); });
+        growth_kib = bench.tally.growth_kib;
+        return time;
+    });
+    report("growth of the heap meanwhile, in KiB", growth_kib, no_growth_in_kib);
+}
+
+void measure_events()
 {
     constexpr int burst = 500; // the server shares this heap, and mustn't pile them up
-    Bench bench;
+    Bench bench(0);
     bench.subscribe();
     bench.tally.wait_for(1);
     const printserver::JobMessage message{printserver::JobMessage::list_changed, job_data("job.1", a_job)};
@@ -79,24 +86,25 @@ void measure_events(int count)
         for (int i = 0; i < burst; ++i) pushed += bench.server.jobs.push(message);
         bench.tally.wait_for(1 + pushed);
     };
-    report_each("pushed events: one", count, seconds(count / burst, push_some));
-    report("  growth of the heap meanwhile, in KiB", bench.tally.growth_kib, "about the same for all");
+    report_growth_in_time("a pushed event", 100'000, [&](int count) { return seconds(count / burst, push_some); });
+    report("growth of the heap meanwhile, in KiB", bench.tally.growth_kib, no_growth_in_kib);
 }
 
-void measure_packed_list(int count)
+double unpacking_seconds(int count)
 {
     Attributes list;
     list.entries.resize(static_cast<std::size_t>(count), a_job.entries.front());
     const std::string text = packed(list);
-    report_each("packed list: an entry", count,
-                seconds(5, [&] { freeTessaryAttributes(tessary_unpack_attributes(text.data(), nullptr)); }) / 5);
+    return seconds(5, [&] { freeTessaryAttributes(tessary_unpack_attributes(text.data(), nullptr)); }) / 5;
 }
 
 } // namespace
 
 int main()
 {
-    for (const int count : {12'500, 25'000, 50'000}) measure_list(count);
-    for (const int count : {25'000, 50'000, 100'000}) measure_events(count);
-    for (const int count : {25'000, 50'000, 100'000}) measure_packed_list(count);
+    report_growth_in_time("a job of JOBM_getAllJobs", 50'000, list_seconds);
+    measure_initial_list();
+    measure_events();
+    report_growth_in_time("an entry of a packed list", 100'000, unpacking_seconds);
+    return exit_status;
 }

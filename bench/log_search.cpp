@@ -43,16 +43,13 @@ int main()
     Connection connection(server);
     OpenSession session(connection, ACCT_openSession, ACCT_closeSession);
 
-    int32 length = 0;
-    for (const int32 wanted : {250'000, 500'000, 1'000'000}) {
-        for (; length < wanted; ++length) server.job_log.add({{"ID", "7"}});
-        for (const bool all : {false, true}) {
-            constexpr int rounds = 3;
-            const double each = seconds(rounds, [&] { search(session, all ? "7" : "8", all ? length : 0); }) / rounds / length;
-            const std::string what =
-                "an entry among " + std::to_string(length) + (all ? ", all" : ", none") + " matching, in microseconds";
-            report(what.c_str(), each * 1e6, "about the same for all lengths");
-        }
+    for (const bool all : {false, true}) {
+        expect(ACCT_clearJobLog(session, nullptr) == TESSARY_RESULT_OK, "clear");
+        int32 length = 0;
+        report_growth_in_time(all ? "an entry, when all match" : "an entry, when none matches", 1'000'000, [&](int wanted) {
+            for (; length < wanted; ++length) server.job_log.add({{"ID", "7"}});
+            return seconds(3, [&] { search(session, all ? "7" : "8", all ? length : 0); }) / 3;
+        });
     }
 
     // Whenever the next portion is asked for, the last one must have gone.
@@ -65,5 +62,6 @@ int main()
     });
     search(session, "8", 0);
     server.bend_chosen({});
-    report("the most that is held between two reads, in portions", (most - before) / portion, "below 1");
+    report("the most that is held between two reads, in portions", (most - before) / portion, at_most(1));
+    return exit_status;
 }

@@ -53,6 +53,45 @@ inline double heap_kib()
     return static_cast<double>(heap.uordblks + heap.hblkhd) / 1024;
 }
 
-inline void report(const char *what, double value, const char *goal) { std::printf("%-58s %8.2f   (%s)\n", what, value, goal); }
+struct Goal {
+    bool is_ceiling;
+    double limit;
+};
+constexpr Goal at_most(double limit) { return {true, limit}; }
+constexpr Goal at_least(double limit) { return {false, limit}; }
+constexpr Goal no_growth_in_kib = at_most(256); // what allocators and buffers on the way may keep
+
+inline int exit_status = EXIT_SUCCESS; // until a goal is missed
+
+inline void report(const std::string &what, double value, Goal goal)
+{
+    const bool met = goal.is_ceiling ? value <= goal.limit : value >= goal.limit;
+    std::printf("  %-92s %8.2f   %s %g%s\n", what.c_str(), value, goal.is_ceiling ? "at most" : "at least", goal.limit,
+                met ? "" : "   MISSED");
+    if (!met) exit_status = EXIT_FAILURE;
+}
+
+// What some work has cost for so many of something.
+struct Sample {
+    int count;
+    double cost;
+};
+
+// Whether work costs in proportion to its size. Among four times as many, each should cost the same; it would cost four times as
+// much if the work grew with the square.
+inline void report_growth(const std::string &one, Sample few, Sample many, const char *unit)
+{
+    const double each = many.cost / many.count;
+    char what[200];
+    std::snprintf(what, sizeof what, "%s (%.2f %s), among %d against %d", one.c_str(), each, unit, many.count, few.count);
+    report(what, each / (few.cost / few.count), at_most(2));
+}
+
+// The same for work that tells its seconds. The few come first, so that the many can be added to them.
+inline void report_growth_in_time(const std::string &one, int many, const std::function<double(int count)> &seconds_for)
+{
+    const Sample few{many / 4, seconds_for(many / 4) * 1e6};
+    report_growth(one, few, {many, seconds_for(many) * 1e6}, "us");
+}
 
 } // namespace bench

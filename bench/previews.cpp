@@ -109,7 +109,8 @@ int main()
     session.close();
     INIT_disconnectFromServer(&server, nullptr);
 
-    report("making a set of 20,000 pages, against 2,000", small_sets * many.making / few.making, "at most 15");
-    report("retrieving it, likewise", small_sets * many.retrieving / few.retrieving, "at most 15");
-    report("the most memory in use, likewise", (many.most_kib - at_rest) / (few.most_kib - at_rest), "at most 15");
+    report("making a set of 20,000 pages, against 2,000", small_sets * many.making / few.making, at_most(15));
+    report("retrieving it, likewise", small_sets * many.retrieving / few.retrieving, at_most(15));
+    report("the most memory in use, likewise", (many.most_kib - at_rest) / (few.most_kib - at_rest), at_most(15));
+    return exit_status;
 }

@@ -58,11 +58,12 @@ int main()
             connection.record().push_allowed = push;
         };
         report(push ? "pushes, as a share of the bare throughput" : "acknowledged writes, as a share of the bare throughput",
-               ratio([&] { send_bare(bare, path, job.session_id, push); }, send, next_job), "at least 0.90");
+               ratio([&] { send_bare(bare, path, job.session_id, push); }, send, next_job), at_least(0.90));
         next_job();
         const long before = resident_kib();
         send();
-        report("growth of memory over one more file, in KiB", static_cast<double>(resident_kib() - before), "none");
+        report("growth of memory over one more file, in KiB", static_cast<double>(resident_kib() - before), no_growth_in_kib);
     }
     discard_job();
+    return exit_status;
 }

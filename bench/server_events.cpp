@@ -16,11 +16,13 @@ struct Cost {
     double kib; // that are held at the end
 };
 
-void report_each(const char *what, int count, Cost cost)
+void report_both(const char *one, int many, const std::function<Cost(int count)> &cost_of)
 {
-    const std::string each = what + (" among " + std::to_string(count));
-    report((each + ", in microseconds").c_str(), cost.seconds / count * 1e6, "about the same for all");
-    report((each + ", in bytes").c_str(), cost.kib / count * 1024, "about the same for all");
+    const int few = many / 4;
+    const Cost small = cost_of(few);
+    const Cost large = cost_of(many);
+    report_growth(one, {few, small.seconds * 1e6}, {many, large.seconds * 1e6}, "us");
+    report_growth(one, {few, small.kib * 1024}, {many, large.kib * 1024}, "bytes");
 }
 
 Cost first_report(TessaryServerHandle *server)
@@ -54,13 +56,14 @@ int main()
     Connection connection(server);
 
     int jobs = 0;
-    for (const int wanted : {12'500, 25'000, 50'000}) {
+    report_both("the storage of a job", 50'000, [&](int wanted) {
         for (; jobs < wanted; ++jobs) server.jobs.add({{"status", "done spooling"}, {"size", "18350080"}});
-        report_each("the storage of a job", jobs, first_report(connection));
-    }
+        return first_report(connection);
+    });
     int messages = 0;
-    for (const int wanted : {2'500, 5'000, 10'000}) {
+    report_both("a status message", 10'000, [&](int wanted) {
         for (; messages < wanted; ++messages) server.status.post({"Tray 2 is empty", messages});
-        report_each("a status message", messages, status_list(connection));
-    }
+        return status_list(connection);
+    });
+    return exit_status;
 }

@@ -86,11 +86,12 @@ int main()
         expect(FT_getFile(&session, remote.c_str(), local.c_str(), nullptr) == TESSARY_RESULT_OK, "download");
     };
 
-    report("upload, as a share of the bare throughput", ratio([&] { bare.upload(local); }, upload), "at least 0.90");
-    report("download, as a share of the bare throughput", ratio([&] { bare.download(local); }, download), "at least 0.90");
+    report("upload, as a share of the bare throughput", ratio([&] { bare.upload(local); }, upload), at_least(0.90));
+    report("download, as a share of the bare throughput", ratio([&] { bare.download(local); }, download), at_least(0.90));
     expect(std::filesystem::file_size(local) == piece_size * pieces, "size");
     const long before = resident_kib();
     upload();
     download();
-    report("growth of memory over both, in KiB", static_cast<double>(resident_kib() - before), "none");
+    report("growth of memory over both, in KiB", static_cast<double>(resident_kib() - before), no_growth_in_kib);
+    return exit_status;
 }
