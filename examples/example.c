@@ -32,7 +32,7 @@ int main(void)
     TessaryServerInfo *info = NULL;
     result = SERVER_getInfo(server, &info, NULL);
     if (result != TESSARY_RESULT_OK) return fail("No information", result);
-    printf("%s, version %s\n", info->name, info->version);
+    printf("Connected to \"%s\", version %s\n", info->name, info->version);
     SERVER_freeInfo(server, info, NULL);
 
     char **features = NULL;
@@ -40,7 +40,8 @@ int main(void)
     int32 count = 0;
     result = FEAT_getFeatureList(server, &features, &values, &count, NULL);
     if (result != TESSARY_RESULT_OK) return fail("No features", result);
-    for (int32 i = 0; i < count; ++i) printf("  %s: %s\n", features[i], values[i]);
+    for (int32 i = 0; i < count && i < 2; ++i) printf("  %s: %s\n", features[i], values[i]);
+    if (count > 2) printf("  and %d more features\n", count - 2);
     freeStringList(features, count);
     freeStringList(values, count);
 

@@ -6,11 +6,11 @@
 #include <zorp10/misc.h>
 
 /* A job need not have an attribute, and may be gone by now. */
-static void show_attribute(TessarySessionHandle *jobs, const char *job_id, const char *key)
+static void show_attribute(TessarySessionHandle *jobs, const char *job_id, const char *key, int width)
 {
     char *value = NULL;
     JOBM_getJobAttribute(jobs, job_id, key, &value, NULL);
-    printf("  %-22s", value ? value : "?");
+    printf("  %-*s", width, value ? value : "?");
     tessary_free(value);
 }
 
@@ -23,11 +23,11 @@ TessaryResult show_jobs(TessaryServerHandle *server)
     char **ids = NULL;
     int32 count = 0;
     result = JOBM_getAllJobs(&jobs, &ids, &count, NULL);
-    if (result == TESSARY_RESULT_OK) printf("%d jobs\n", count);
+    if (result == TESSARY_RESULT_OK) printf("It holds %d jobs\n", count);
     for (int32 i = 0; result == TESSARY_RESULT_OK && i < count; ++i) {
         printf("  %s", ids[i]);
-        show_attribute(&jobs, ids[i], "title");
-        show_attribute(&jobs, ids[i], "status");
+        show_attribute(&jobs, ids[i], "title", 20);
+        show_attribute(&jobs, ids[i], "status", 0);
         printf("\n");
     }
     freeStringList(ids, count); /* also after a failure */

@@ -1,13 +1,15 @@
 #include "poster.h"
 
 #include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
 
 #include <zorp10/nb.h>
 
 const char *draw_poster(void)
 {
-    const char *const path = "zorp10-poster.txt";
-    FILE *const poster = fopen(path, "w");
+    static char path[32];
+    FILE *const poster = fdopen(mkstemp(strcpy(path, "/tmp/zorp10-poster-XXXXXX")), "w");
     for (int line = 0; poster && line < 20000; ++line) fprintf(poster, "%*s\n", 40 + line % 41, "zorp10");
     if (poster) fclose(poster);
     return path;
@@ -25,7 +27,7 @@ TessaryResult wait_for(const char *what, TessaryResult started, TessaryNBTicket 
 {
     TessaryResult result = started;
     if (started != TESSARY_RESULT_OK) return result;
-    printf("%s:", what);
+    printf("  %s:", what);
     NB_registerProgressCallback(ticket, 20, 0, ticket, show_progress);
     NB_blockAndCheck(ticket, &result);
     NB_destroy(ticket);

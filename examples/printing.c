@@ -36,7 +36,7 @@ static TessaryResult wait_until_live(TessaryResult started, TessaryNBTicket *tic
 
 static TessaryResult show_results(TessarySessionHandle *job)
 {
-    printf("Results: ");
+    printf("  results: ");
     for (int32 ended = 0; !ended;) {
         char text[256];
         int32 length = sizeof text;
@@ -53,11 +53,11 @@ static TessaryResult fill_job(TessarySessionHandle *job, const char *path, sem_t
     TessaryResult result = DL_getJobID(job, id, NULL);
     if (result != TESSARY_RESULT_OK) return result;
     sem_wait(milestone); /* here and below only to keep the lines on the screen in order */
-    printf("The new job's ID is %s\n", id);
+    printf("  the new job's ID is %s\n", id);
 
     TessaryNBTicket ticket;
     NB_zero(&ticket);
-    result = wait_for("Sending", DL_writeFile(job, path, &ticket), &ticket);
+    result = wait_for("sending", DL_writeFile(job, path, &ticket), &ticket);
     if (result == TESSARY_RESULT_OK) result = DL_endData(job, NULL);
     if (result != TESSARY_RESULT_OK) return result;
     sem_wait(milestone);
@@ -66,7 +66,7 @@ static TessaryResult fill_job(TessarySessionHandle *job, const char *path, sem_t
 
 static TessaryResult print(TessaryServerHandle *server, sem_t *milestone)
 {
-    printf("Printing a poster\n");
+    printf("Printing it\n");
     TessarySessionHandle job;
     TessaryResult result = DL_openSession(server, "direct", "Poster", "operator", &job, NULL);
     if (result != TESSARY_RESULT_OK) return result;
