@@ -1,18 +1,26 @@
 /* Print devices: the engines behind a server, numbered from 0. No session is needed.
  *
  * Count the devices with DEV_getNumDevices, ask DEV_getInfo or DEV_classifyCurrentEvents what one is doing, and follow its
- * changes with DEV_getEventsEx. To align a tray, find it with DEV_getFineAlignTrayInfo, print its alignment page, pass what
- * that page shows to DEV_setFineAlignment, and print the confirmation page.
+ * changes with DEV_getEventsEx. To align a tray, find it with DEV_getFineAlignTrayInfo, print its alignment page, pass
+ * what that page shows to DEV_setFineAlignment, and print the confirmation page.
  *
- * Indexes, numbers and names go to the server unchecked. Texts and arrays that you get are released with tessary_free, arrays
- * of texts with freeStringList. Where an operation has another way for older servers, it takes that only after
- * TESSARY_RESULT_FUNCTION_NOT_AVAILABLE, and then also when its ticket has been cancelled meanwhile. */
+ * Indexes, numbers and names go to the server unchecked. Set outputs to NULL or 0 before a call: even with result 0 a
+ * server may leave one out. Release texts and arrays with tessary_free, arrays of texts with freeStringList. The copies
+ * and releases that take a server handle do nothing while its connection is down; with NULL in its place they always work.
+ *
+ * An "older server" is one that answers TESSARY_RESULT_FUNCTION_NOT_AVAILABLE. Where an operation has another way for it,
+ * it takes that even when its ticket has been cancelled meanwhile.
+ *
+ * Sections: Enumerations and records; The devices; What a device is doing; Events; Control and maintenance; Built-in
+ * pages; Trays; Alignment; Versions. */
 #ifndef ZORP10_DEV_H
 #define ZORP10_DEV_H
 
 #include <zorp10/common.h>
 
 ZORP_BEGIN
+
+/* --- Enumerations and records. */
 
 typedef struct TessaryDeviceInfo TessaryDeviceInfo;
 typedef struct TessaryTrayInfo TessaryTrayInfo;
@@ -26,12 +34,15 @@ typedef enum TessaryDeviceState ZORP_INT32_ENUM {
 } TessaryDeviceState;
 ZORP_LOOKUPS(TessaryDeviceState);
 
+/* For DEV_setEvent: whether an event is raised or withdrawn. */
 typedef enum TessaryDeviceEventOperation ZORP_INT32_ENUM {
     TESSARY_DEVICE_EVENT_OP_EVENT_OCCURRED = 1,
     TESSARY_DEVICE_EVENT_OP_EVENT_CANCELED = 2
 } TessaryDeviceEventOperation;
 ZORP_LOOKUPS(TessaryDeviceEventOperation);
 
+/* What can be the matter with a device. An event stands from when it is raised until it is withdrawn, and several may
+ * stand at once. MAX only closes the list. */
 typedef enum TessaryDeviceEventID ZORP_INT32_ENUM {
     TESSARY_EVENT_DEVICE_UNKNOWN_EVENT = -1,
     TESSARY_EVENT_DEVICE_OK = 0,
@@ -137,7 +148,7 @@ typedef enum TessaryDeviceEventID ZORP_INT32_ENUM {
 } TessaryDeviceEventID;
 ZORP_LOOKUPS(TessaryDeviceEventID);
 
-/* The pages that a server can print of itself. */
+/* The built-in pages. NUM_SYSTEM_PAGES only closes the list. */
 typedef enum TessaryPage ZORP_INT32_ENUM {
     TESSARY_CONFIG_PAGE = 0,
     TESSARY_PS_TEST_PAGE = 1,
@@ -173,7 +184,8 @@ typedef enum TessaryDeviceDiagnostic ZORP_INT32_ENUM {
 } TessaryDeviceDiagnostic;
 ZORP_LOOKUPS(TessaryDeviceDiagnostic);
 
-/* The names and the events may be NULL. The units of calibration_time and load are the server's. */
+/* events are those that stand now. The array and the names may be NULL. The units of calibration_time and load are the
+ * server's. */
 struct TessaryDeviceInfo {
     int32 device_index;
     TessaryDeviceState state;
@@ -185,7 +197,8 @@ struct TessaryDeviceInfo {
     int32 load;
 };
 
-/* A tray with its media, and how its pages are aligned. Entry i of each array belongs to the same medium. */
+/* An input tray with its media, and its alignment in whole steps: three values and the time when they were set, and the
+ * same for the duplex side. Entry i of each array belongs to the same medium. Any text or array may be NULL. */
 struct TessaryTrayInfo {
     char *tray_name;
     char *tray_alias;
@@ -225,9 +238,8 @@ struct TessaryFineAlignTrayInfo {
     uint64 duplex_alignment_timestamp;
 };
 
-/* Something has happened to a device. The record is only lent to the callback; duplicate it to keep it. It doesn't say whether
- * the event was raised or withdrawn: look for it in device_info, which is read on delivery and is never NULL. The message is
- * NULL when the event has none. */
+/* Something has happened to a device. It doesn't say whether the event was raised or withdrawn: look for ID among the
+ * events of device_info, which is read on delivery and is never NULL. The message is NULL when the event has none. */
 struct TessaryDeviceEvent {
     TessaryDeviceEventID ID;
     char *message;
@@ -235,8 +247,11 @@ struct TessaryDeviceEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* Check the count as well as the result: a refusal, like TESSARY_RESULT_FUNCTION_NOT_AVAILABLE, comes as a count below 0 with
- * result 0. When no answer came, both are TESSARY_RESULT_CONNECTION_FAILED, _PROTOCOL_ERROR, _INVALID_HANDLE or _TIMEOUT. */
+/* --- The devices. */
+
+/* Check the count as well as the result: the server's refusal, like TESSARY_RESULT_FUNCTION_NOT_AVAILABLE, comes as a
+ * count below 0 with result 0. The result is a failure when no answer came, and TESSARY_RESULT_BAD_PARAM for a NULL
+ * num_devices. */
 ZORP_CLIENT TessaryResult DEV_getNumDevices(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *num_devices,
@@ -255,32 +270,35 @@ ZORP_REMOTE TessaryResult DEV_getPrettyDeviceNameList(
     ZORP_OUT int32 *num_names,
     ZORP_TICKET);
 
+/* One device's state, names and standing events, without their messages. */
 ZORP_REMOTE TessaryResult DEV_getInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     ZORP_NEW TessaryDeviceInfo **info,
     ZORP_TICKET);
 
-/* Releases the record with its texts and events. After a disconnect, pass a NULL server handle. */
+/* Releases the record with its texts and events. */
 ZORP_RELEASE TessaryResult DEV_freeInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryDeviceInfo *info,
     ZORP_TICKET);
 
-/* A copy, and the release of a copy or of what DEV_getInfo gave. These two work without a connection. */
+/* A copy, and the release of a copy or of what DEV_getInfo gave. */
 ZORP_PLAIN ZORP_COPY TessaryResult DEV_duplicateTessaryDeviceInfo(TessaryDeviceInfo **dest, TessaryDeviceInfo *source);
 ZORP_PLAIN ZORP_RELEASE TessaryResult DEV_freeTessaryDeviceInfo(TessaryDeviceInfo *info);
 
-/* Release the list with freeTessaryAttributes. */
+/* What else the server keeps about the device; its settings are in attr.h. Release the list with freeTessaryAttributes. */
 ZORP_REMOTE TessaryResult DEV_getDeviceAttributes(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     ZORP_NEW TessaryAttributes **attrs,
     ZORP_TICKET);
 
-/* A device's present events. Message i belongs to event i, and may be NULL. Here and in the next four operations every output is
- * needed, or the result is TESSARY_RESULT_BAD_PARAM. A failure leaves them as they are, unless the server sends some with it.
- * Texts come as the server has them: want_ansi_translation has no effect. */
+/* --- What a device is doing. These need every output, or the result is TESSARY_RESULT_BAD_PARAM. Even a failure may bring
+ * texts and arrays to release. Texts come as the server has them: want_ansi_translation, which is all that the variants
+ * with a 2 add, has no effect. */
+
+/* The events that stand now. Message i belongs to event i, and may be NULL. */
 ZORP_CLIENT TessaryResult DEV_getCurrentEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -299,10 +317,10 @@ ZORP_CLIENT TessaryResult DEV_getCurrentEvents2(
     ZORP_TICKET);
 
 /* Sets exactly one output to 1; an error wins over activity.
- *   active    the events BUSY, PRINTING and SCANNING, or SERVER_isIdle finds a job at work, on whichever device. A failure of
- *             that check is ignored.
- *   neither   UNKNOWN_EVENT, OK, ONLINE, IDLE, STATUS_MESSAGE, and also ERROR_MESSAGE
- *   error     every other event, also STANDBY and WARMUP */
+ *   idle      no events but UNKNOWN_EVENT, OK, ONLINE, IDLE, STATUS_MESSAGE, and even ERROR_MESSAGE
+ *   active    BUSY, PRINTING or SCANNING; or SERVER_isIdle finds a job at work, on whichever device. A failure of that
+ *             check is ignored.
+ *   error     any other event, even STANDBY and WARMUP */
 ZORP_CLIENT TessaryResult DEV_classifyCurrentEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -311,7 +329,7 @@ ZORP_CLIENT TessaryResult DEV_classifyCurrentEvents(
     ZORP_OUT int32 *device_error,
     ZORP_TICKET);
 
-/* Either message may be NULL. */
+/* The device's present status message and error message. Either may be NULL. */
 ZORP_CLIENT TessaryResult DEV_getMessages(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -327,7 +345,7 @@ ZORP_CLIENT TessaryResult DEV_getMessages2(
     int32 want_ansi_translation,
     ZORP_TICKET);
 
-/* The event's name, like "TESSARY_EVENT_DEVICE_JAM"; NULL and result 0 for an unknown one. Nothing is sent, but the
+/* Only the event's name, like "TESSARY_EVENT_DEVICE_JAM"; NULL and result 0 for an unknown one. Nothing is sent, but the
  * connection has to be up. */
 ZORP_CLIENT TessaryResult DEV_getDeviceEventDescription(
     ZORP_INOUT TessaryServerHandle *server_handle,
@@ -335,14 +353,21 @@ ZORP_CLIENT TessaryResult DEV_getDeviceEventDescription(
     ZORP_NEW char **description,
     ZORP_TICKET);
 
-/* The events of all devices, until the ticket is cancelled; it then ends with TESSARY_RESULT_CANCELED. The callback runs on the
- * connection's event thread, and may be NULL. Each delivered event adds 1 to the ticket's count; nothing shows that the
- * subscription has begun. Every event costs a DEV_getInfo, and is dropped when that fails. */
+/* --- Events. */
+
+/* The events of all devices, until the ticket is cancelled; it then ends with TESSARY_RESULT_CANCELED. Without a ticket
+ * the result is TESSARY_RESULT_BAD_PARAM. Nothing shows that the subscription has begun to listen. Each delivered event
+ * adds 1 to the ticket's count, also with a NULL callback.
+ *
+ * The callback runs on the connection's event thread and holds up all later events meanwhile. It may cancel the ticket,
+ * but not wait for it. Every event costs a DEV_getInfo, and is dropped when that fails. A cancel waits for one that is
+ * under way: at most for the handle's timeout, or 128 seconds if it has none. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryDeviceEvent *),
     ZORP_REQUIRED ZORP_TICKET);
 
+/* The same with a state for the callback. want_ansi_translation has no effect. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryDeviceEvent *, void *),
@@ -356,21 +381,21 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEvents2(
     int32 want_ansi_translation,
     ZORP_REQUIRED ZORP_TICKET);
 
-/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
- * outlive its use. After a disconnect, pass a NULL server handle. */
+/* An event is only lent to the callback. These make and release a copy, with its message and device information. The copy
+ * shares the event's server handle, which must outlive its use. */
 ZORP_COPY TessaryResult DEV_duplicateTessaryDeviceEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryDeviceEvent **dest,
     TessaryDeviceEvent *source);
 
-/* Releases a copy with its message and device information. After a disconnect, pass a NULL server handle. */
 ZORP_RELEASE TessaryResult DEV_freeTessaryDeviceEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryDeviceEvent *ev);
 
-/* Reports an event of device 0 to the subscriptions of this connection; the device's current events stay as they are. Any ID
- * will do, and an empty message arrives as NULL. TESSARY_RESULT_BAD_PARAM: no such operation. TESSARY_RESULT_GENERAL_FAILURE:
- * the connection has no event channel. A report that may have been lost isn't sent again. */
+/* Posts an event of device 0 to the subscriptions of this connection; the device's standing events stay as they are. Any
+ * ID will do, and an empty message arrives as NULL. An event that may have been lost isn't sent again.
+ *   TESSARY_RESULT_BAD_PARAM        eventOperation is neither of its two values
+ *   TESSARY_RESULT_GENERAL_FAILURE  the connection has no event channel */
 ZORP_CLIENT TessaryResult DEV_setEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryDeviceEventID eventID,
@@ -378,7 +403,8 @@ ZORP_CLIENT TessaryResult DEV_setEvent(
     const char *eventMessage,
     ZORP_TICKET);
 
-/* Control. What the states, modes, keys and codes mean is up to the server. */
+/* --- Control and maintenance. What the states, modes, keys, codes and tables mean is up to the server. */
+
 ZORP_REMOTE TessaryResult DEV_pause(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DEV_resume(ZORP_INOUT TessaryServerHandle *server_handle, int32 device_index, ZORP_TICKET);
 
@@ -394,6 +420,7 @@ ZORP_REMOTE TessaryResult DEV_setCalibrationMode(
     int32 state,
     ZORP_TICKET);
 
+/* For one calibrator. result_code is a second answer of the server's, beside the result. It and error_key may be NULL. */
 ZORP_REMOTE TessaryResult DEV_setCalibrationMode2(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -403,14 +430,15 @@ ZORP_REMOTE TessaryResult DEV_setCalibrationMode2(
     ZORP_OUT int32 *result_code,
     ZORP_TICKET);
 
+/* Switches the device's sample print on or off. */
 ZORP_REMOTE TessaryResult DEV_setSamplePrint(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     boolean flag,
     ZORP_TICKET);
 
-/* Both texts pass unchecked. This and the diagnostic are not repeated once they have been sent: after
- * TESSARY_RESULT_CONNECTION_FAILED the server may have carried them out. */
+/* Hands a request to the device and gives its answer; the library looks into neither text. It is never sent twice: after
+ * TESSARY_RESULT_CONNECTION_FAILED it may have been carried out or not. */
 ZORP_REMOTE ZORP_ONCE TessaryResult DEV_videoActions(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -418,7 +446,7 @@ ZORP_REMOTE ZORP_ONCE TessaryResult DEV_videoActions(
     ZORP_NEW char **jsonOutput,
     ZORP_TICKET);
 
-/* In the name of the connection's user. */
+/* Runs with the connection's login, and is never sent twice either. The unit of time is the server's. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DEV_diagnostic(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -426,8 +454,8 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DEV_diagnostic(
     int32 time,
     ZORP_TICKET);
 
-/* *table_size is the size asked for, and afterwards the number of bytes that came. For both operations a negative size gives
- * -88, and nothing is sent. */
+/* *table_size is the size asked for, and afterwards the number of bytes that came, which may be more. Here and in the next
+ * operation a negative size gives -88, and nothing is sent. */
 ZORP_REMOTE TessaryResult DEV_readEngineTable(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -443,6 +471,8 @@ ZORP_REMOTE TessaryResult DEV_setEngineTable(
     ZORP_ARRAY(const int8, table_data, table_size),
     int32 table_size,
     ZORP_TICKET);
+
+/* --- Built-in pages. */
 
 /* The pages that the server can print; the list may be NULL when there are none. For an older server they are taken from its
  * feature "LCDPages": that needs both outputs, and any failure to read the features is TESSARY_RESULT_SYSTEM_ERROR. */
@@ -460,15 +490,15 @@ ZORP_CLIENT TessaryResult DEV_getPageName(
     ZORP_NEW char **page_key,
     ZORP_TICKET);
 
-/* This and the two alignment pages are printed in the name of the connection's user, unless the server is too old for that.
- * No page is asked for twice: after TESSARY_RESULT_CONNECTION_FAILED it may have been printed or not. */
+/* This and the two alignment pages are printed with the connection's login, on an older server without. No page is asked
+ * for twice: after TESSARY_RESULT_CONNECTION_FAILED it may have been printed or not. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DEV_printPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
     TessaryPage page,
     ZORP_TICKET);
 
-/* A page that the server knows by name. Value i belongs to key i. */
+/* A page that the server knows by name, with settings for it: value i belongs to key i. A negative num_keys gives -88. */
 ZORP_REMOTE ZORP_ONCE TessaryResult DEV_printOEMPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -478,6 +508,8 @@ ZORP_REMOTE ZORP_ONCE TessaryResult DEV_printOEMPage(
     int32 num_keys,
     ZORP_TICKET);
 
+/* The page from which a tray's alignment is read, and the one that confirms it afterwards. Here the tray goes by the
+ * tray_name of its record. Either text may be NULL. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DEV_printAlignmentPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -494,7 +526,10 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DEV_printAlignmentConfirmationPage(
     const char *pageSize,
     ZORP_TICKET);
 
-/* A device's input trays. Any record, text or array in them may be NULL. */
+/* --- Trays. */
+
+/* A device's input trays; an entry may be NULL. Release each record with the operation below, then the array with
+ * tessary_free. */
 ZORP_REMOTE TessaryResult DEV_getTrayInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -502,13 +537,13 @@ ZORP_REMOTE TessaryResult DEV_getTrayInfo(
     ZORP_OUT int32 *num_trays,
     ZORP_TICKET);
 
-/* Releases one record; release the array with tessary_free. After a disconnect, pass a NULL server handle. */
 ZORP_RELEASE TessaryResult DEV_freeTrayInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryTrayInfo *info,
     ZORP_TICKET);
 
-/* An older server's whole steps are converted, which needs both outputs. */
+/* The same in fractions of a step, and released in the same way. An older server's whole steps are converted, which needs
+ * both outputs. */
 ZORP_CLIENT TessaryResult DEV_getFineAlignTrayInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -516,16 +551,16 @@ ZORP_CLIENT TessaryResult DEV_getFineAlignTrayInfo(
     ZORP_OUT int32 *num_trays,
     ZORP_TICKET);
 
-/* Releases one record; release the array with tessary_free. After a disconnect, pass a NULL server handle. */
 ZORP_RELEASE TessaryResult DEV_freeFineAlignTrayInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryFineAlignTrayInfo *info,
     ZORP_TICKET);
 
-/* What each input tray holds, as the device's settings tell it: entry i is tray i + 1. Sizes are in points, across the feed
- * (size_xd) and along it (size_fd), and 0 when they aren't known; names may be NULL. custom_size is 0 when the device has a
- * standard page size of the medium's name that differs by less than 2 points, and 1 otherwise. A page size that gives its
- * longer side first matches no tray.
+/* What each input tray holds, as the device's settings tell it: entry i is tray i + 1. Sizes are in points, across the
+ * feed (size_xd) and along it (size_fd), and 0 when they aren't known; names may be NULL. custom_size is 0 when the device
+ * has a standard page size of the medium's name whose sides differ by less than 2 points, and 1 otherwise. A page size
+ * that gives its longer side first matches no tray.
+ *
  * All outputs are needed. Without trays they are NULL and 0. More than 65535 trays are TESSARY_RESULT_PROTOCOL_ERROR. */
 ZORP_CLIENT TessaryResult DEV_getTrayMediaDimensions(
     ZORP_INOUT TessaryServerHandle *server_handle,
@@ -538,7 +573,10 @@ ZORP_CLIENT TessaryResult DEV_getTrayMediaDimensions(
     ZORP_OUT int32 *traycount,
     ZORP_TICKET);
 
-/* Alignment in whole steps. tray_num is the tray_number of the tray's record; pageSize may be NULL. */
+/* --- Alignment. These set the values A, B and C of a tray's record, and tray_num is its tray_number. pageSize names the
+ * page size to which they apply, and may be NULL. The duplex variants set both sides at once. */
+
+/* In whole steps. */
 ZORP_REMOTE TessaryResult DEV_setAlignmentValues(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -596,12 +634,15 @@ ZORP_CLIENT TessaryResult DEV_setDuplexFineAlignment(
     const char *pageSize,
     ZORP_TICKET);
 
-/* The interface's version, the library's and the server's. */
+/* --- Versions. */
+
+/* The version of this family's interface in the library. */
 ZORP_VERSION(1, 32) void DEV_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
+/* The server's. It reports no failure: without an answer both numbers stay as they were. */
 ZORP_REMOTE void DEV_query_api_version(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *major_version,

@@ -6,12 +6,15 @@
  *     DL_readResultBuffer   which can't be read after the close
  *     DL_closeSession       submits the job; DL_cancel discards it
  *
- * After a send that failed, nobody knows how much of it the job holds: cancel the session and begin a new one.
+ * After a send that failed, nobody knows how much of it the job holds: call DL_cancel and begin a new job.
  *
  * An automatic connection repeats nothing that would make a second job, add data twice or skip results. Where such a
  * request may have reached the server before the connection was lost, the result is TESSARY_RESULT_CONNECTION_FAILED;
  * after an open, a job without data may then be left on the server. The end, the close, the cancel and the check are
- * repeated, so the answer may be that to a second one. */
+ * repeated, so their result may be the server's answer to the second attempt.
+ *
+ * Sections: Opening a job; Ending it; Sending data; Data that the server adds; IDs and numbers; Results and the
+ * backchannel; Versions. */
 #ifndef ZORP10_DL_H
 #define ZORP10_DL_H
 
@@ -31,8 +34,10 @@ struct TessaryBackchannelEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* Creates a job on a logical printer, such as "hold" or "direct", with the login that the connection was made for.
- * jobuser is only the name that the job carries. Any text may be NULL; the server judges them.
+/* --- Opening a job. */
+
+/* Creates a job on a logical printer (lp.h), such as "hold" or "direct", with the connection's login. jobuser is only the
+ * name that the job carries. Any text may be NULL; the server judges them.
  *
  * After a failure there is no session, with one exception: a cancelled ticket doesn't stop an open. The result is then
  * TESSARY_RESULT_CANCELED although the job may exist, and handle is filled if it does. */
@@ -66,7 +71,8 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSessionWithJobID2(
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
-/* These two also say what the server does first with the job. */
+/* These two also say what the server does first with the job. The second has no older form: a NULL ID or time is left to
+ * the server. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSessionWithInitialAction(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryInitialAction action,
@@ -87,27 +93,30 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSessionWithJobIDAndInitialAction(
     ZORP_OUT TessarySessionHandle *handle,
     ZORP_TICKET);
 
-/* Submits the job and ends the session. A send that failed on the server shows in the result. The record stays as it
- * is, here and after a cancel. */
+/* --- Ending it. */
+
+/* Submits the job and ends the session. A push that failed on the server shows in the result. *handle isn't cleared, here
+ * or by a cancel, and needs no release. */
 ZORP_REMOTE TessaryResult DL_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* The data is complete; the session stays open. DL_closeSession says so too. */
+/* Tells the server that the data is complete, as the close would, but leaves the session open. */
 ZORP_REMOTE TessaryResult DL_endData(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Discards the job and ends the session. The five differ only in their names. */
+/* Discards the job and ends the session. The other four ask the server for the same under their own names. */
 ZORP_REMOTE TessaryResult DL_cancel(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DL_cancel2(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DL_cancel3(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DL_cancel4(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE TessaryResult DL_cancel5(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Data from memory. A length below 1 sends nothing; otherwise a NULL buf is TESSARY_RESULT_BAD_PARAM.
+/* --- Sending data. It travels in pieces of up to 256 KiB. Where the server's interface has version 1.5 or later they are
+ * pushed without an answer, and the server is asked once at the end; otherwise each is acknowledged. A busy server is
+ * waited for without a limit.
  *
- * Like all sends it moves pieces of 256 KiB. Where the server's interface has version 1.5 or later they are pushed
- * without an answer, and the server is asked once at the end; otherwise each is acknowledged. A busy server is waited
- * for without a limit. The ticket shows up to 99 percent. Cancelling it cancels the job after the piece that is on its
- * way. A failure leaves the session open, and so does a cancel that comes after the last piece, although the result is
- * TESSARY_RESULT_CANCELED. */
+ * The ticket shows up to 99 percent. Cancelling it discards the job after the piece that is on its way. A failure leaves
+ * the session open, and so does a cancel that comes after the last piece, although the result is TESSARY_RESULT_CANCELED. */
+
+/* From memory. A length below 1 sends nothing; otherwise a NULL buf is TESSARY_RESULT_BAD_PARAM. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeBuffer(
     TessarySessionHandle *handle,
     ZORP_ARRAY(const char, buf, length),
@@ -123,13 +132,13 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DL_pushBuffer(
     int32 length,
     ZORP_TICKET);
 
-/* Whether the server could keep the pushes that reached it. */
+/* The question that DL_pushBuffer leaves out: 0 if the server could keep the pushes that reached it, or else why not. */
 ZORP_CLIENT TessaryResult DL_checkError(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Data from a local file or a pipe, sent as by DL_writeBuffer. Special results:
+/* From a local file or a pipe. Special results:
  *   TESSARY_RESULT_FILE_NOT_FOUND   it can't be opened; a line on standard error says why, and the job is untouched
- *   TESSARY_RESULT_CANCELED         also when it can't be read; the job has been cancelled then
- *   TESSARY_RESULT_DISK_FULL        after pushes the job has been cancelled, after acknowledged pieces it hasn't
+ *   TESSARY_RESULT_CANCELED         also when it can't be read; the job has been discarded then
+ *   TESSARY_RESULT_DISK_FULL        after pushes the job has been discarded, after acknowledged pieces it hasn't
  * The percentage is that of the file's size at the start: it stays 0 for a pipe, and passes 99 for a file that grows. A
  * cancel doesn't end the wait for a pipe: its writer has to write or close. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeFile(TessarySessionHandle *handle, const char *fileName, ZORP_TICKET);
@@ -168,7 +177,9 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeFilePortionEx_wfh(
     int64 length,
     ZORP_TICKET);
 
-/* Adds a file that is on the server already. */
+/* --- Data that the server adds. */
+
+/* Adds a file that is on the server already; the form of its path is the server's. */
 ZORP_REMOTE ZORP_ONCE TessaryResult DL_writeRemoteFile(TessarySessionHandle *handle, const char *filePath, ZORP_TICKET);
 
 /* What follows is another file of the same job. */
@@ -177,14 +188,16 @@ ZORP_REMOTE ZORP_ONCE TessaryResult DL_newSubFile(TessarySessionHandle *handle, 
 /* Has the server end EPS data with a showpage. */
 ZORP_REMOTE ZORP_ONCE TessaryResult DL_appendShowpageForEPS(TessarySessionHandle *handle, ZORP_TICKET);
 
+/* --- IDs and numbers. */
+
 /* Tells the server that a job is spooled. job_id is its number, not the text of DL_getJobID. */
 ZORP_REMOTE TessaryResult DL_signalSpoolReady(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int64 job_id,
     ZORP_TICKET);
 
-/* job_id needs 64 bytes. An ID that doesn't fit gives TESSARY_RESULT_PROTOCOL_ERROR, since a part of it might name
- * another job. */
+/* The ID by which jobm.h knows the job. job_id needs 64 bytes, and is empty if the server names none. An ID that doesn't
+ * fit gives TESSARY_RESULT_PROTOCOL_ERROR, since a part of it might name another job. */
 ZORP_REMOTE TessaryResult DL_getJobID(TessarySessionHandle *handle, ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE char *job_id, ZORP_TICKET);
 
 /* *job_number goes to the server, and is replaced by the number that it answers, if any. */
@@ -193,8 +206,11 @@ ZORP_REMOTE TessaryResult DL_checkJobNumber(
     ZORP_INOUT int32 *job_number,
     ZORP_TICKET);
 
+/* --- Results and the backchannel. */
+
 /* The next bytes of what the server returns for the job, without a NUL. *length is the room in buf, then the number of
- * bytes read: set it again before each read. timeout is passed on to the server. */
+ * bytes read: set it again before each read. A negative room, a NULL length, or room in a NULL buf gives -88. The unit of
+ * timeout is the server's. */
 ZORP_REMOTE ZORP_ROOM ZORP_ONCE TessaryResult DL_readResult(
     TessarySessionHandle *handle,
     ZORP_OUT ZORP_REQUIRED ZORP_ARRAY(char, buf, length),
@@ -202,7 +218,7 @@ ZORP_REMOTE ZORP_ROOM ZORP_ONCE TessaryResult DL_readResult(
     int32 timeout,
     ZORP_TICKET);
 
-/* The same; *eoj is not 0 once the job and its results have ended. */
+/* The same without a timeout. Read until *eoj is not 0: then the job and its results have ended. */
 ZORP_REMOTE ZORP_ROOM ZORP_ONCE TessaryResult DL_readResultBuffer(
     TessarySessionHandle *handle,
     ZORP_OUT ZORP_REQUIRED ZORP_ARRAY(char, buf, length),
@@ -223,13 +239,15 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DL_readBackchannelEvents(
     void * local_state,
     ZORP_REQUIRED ZORP_TICKET);
 
-/* The interface's version, the library's and the server's. A server that doesn't answer leaves both numbers as they
- * were, so preset them. */
+/* --- Versions. */
+
+/* The version of this family's interface in the library. */
 ZORP_VERSION(1, 20) void DL_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
+/* The server's. It reports no failure: without an answer both numbers stay as they were. */
 ZORP_REMOTE void DL_query_api_version(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *major_version,

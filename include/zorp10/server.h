@@ -1,15 +1,24 @@
 /* The print server itself: what it is, its state and events, its clock and locale, and how to restart it.
  *
- * Nothing here needs a session: the operations take the server handle, and those that need a login use the one with
- * which it was connected. Where an older server lacks a call, the library works the answer out by other means, so an
- * application needn't know which kind it talks to. A cancel gives TESSARY_RESULT_CANCELED, but takes back nothing: the
- * server may have acted, and an output that has been set is the caller's to release. */
+ * Nothing here needs a session: connect (init.h) and pass the server handle. Where a login is needed, the connection's is
+ * used. Ask SERVER_getInfo64 what the server is, release the record with SERVER_freeInfo64, and follow its changes with
+ * SERVER_getEventsEx.
+ *
+ * Set outputs to NULL or 0 before a call: even with result 0 a server may leave one out, and any text in a record or a
+ * list may be NULL. A cancel gives TESSARY_RESULT_CANCELED, but takes back nothing: the server may have acted, and an
+ * output that has been set is yours to release. The copies and releases that take a server handle do nothing while its
+ * connection is down; with NULL in its place they always work.
+ *
+ * Sections: Enumerations and records; Information and name; RIPs; Restart, shutdown and reset; Sleep and activity; The
+ * configuration as a file; Server events; Status messages; Storage; Date and time; Locale; Time zones; Versions. */
 #ifndef ZORP10_SERVER_H
 #define ZORP10_SERVER_H
 
 #include <zorp10/common.h>
 
 ZORP_BEGIN
+
+/* --- Enumerations and records. */
 
 typedef struct TessaryServerInfo TessaryServerInfo;
 typedef struct TessaryServerInfo64 TessaryServerInfo64;
@@ -20,8 +29,8 @@ typedef struct TessaryServerEvent TessaryServerEvent;
 typedef struct TessaryServerStatusInfoEvent TessaryServerStatusInfoEvent;
 typedef struct TessaryStorageInfoEvent TessaryStorageInfoEvent;
 
-/* The library never gives RIP_OFFLINE, NO_ACTIVITY, UNKNOWN_EVENT or the last three. STATUS_EVENT marks status messages.
- * NEED_RESYNC says that events were lost: read anew whatever you keep up to date by them. */
+/* SERVER_getEvents never gives RIP_OFFLINE, NO_ACTIVITY, UNKNOWN_EVENT or the last three; STATUS_EVENT marks status
+ * messages. NEED_RESYNC says that events were lost: read anew whatever you keep up to date by them. */
 typedef enum TessaryServerEventID ZORP_INT32_ENUM {
     TESSARY_EVENT_SERVER_INFO_CHANGE = 0,
     TESSARY_EVENT_RIP_DISCONNECTED = 1,
@@ -42,6 +51,7 @@ typedef enum TessaryServerEventID ZORP_INT32_ENUM {
 } TessaryServerEventID;
 ZORP_LOOKUPS(TessaryServerEventID);
 
+/* Of a status message. The last value only closes the list, here and in the next enumeration. */
 typedef enum TessaryServerEventPriority ZORP_INT32_ENUM {
     TESSARY_SERVER_EVENT_URGENT_ERROR = 1,
     TESSARY_SERVER_EVENT_URGENT_STATUS = 2,
@@ -73,6 +83,7 @@ typedef enum TessaryShieldMode ZORP_INT32_ENUM {
 } TessaryShieldMode;
 ZORP_LOOKUPS(TessaryShieldMode);
 
+/* These three are the regional formats of SERVER_getSystemLocale4. */
 typedef enum TessaryDateFormat ZORP_INT32_ENUM {
     TESSARY_DATE_FORMAT_MM_DD_YYYY = 0,
     TESSARY_DATE_FORMAT_DD_MM_YYYY = 1,
@@ -107,7 +118,7 @@ struct TessaryServerInfo {
     int32 memory_available;
     int32 memory_total;
     int64 epoch_time;     /* seconds since 1970-01-01 00:00 UTC */
-    int64 uptime;
+    int64 uptime;         /* in the server's own unit */
 };
 
 struct TessaryServerInfo64 {
@@ -127,13 +138,13 @@ struct TessaryServerInfo64 {
 struct TessaryRipInfo {
     int32 rip_index;
     TessaryRipState state;
-    char *rip_name;     /* either text may be NULL */
+    char *rip_name;
     int32 device_index; /* of the device that it serves */
     char *device_pretty_name;
 };
 
-/* A chain of status messages, of any length. The first one owns those behind it. The time stamp and the status mean what
- * the server means by them; the text may be NULL. */
+/* A chain of status messages, of any length. The first one owns those behind it. What timestamp and status mean is up to
+ * the server. */
 struct TessaryServerStatusInfo {
     uint64 timestamp;
     TessaryServerEventPriority priority;
@@ -143,6 +154,7 @@ struct TessaryServerStatusInfo {
     TessaryServerStatusInfo *next;
 };
 
+/* Not an event, despite its name: the summary that SERVER_getCurrentStatusEvents gives. */
 struct TessaryServerStatusEvent {
     TessaryServerEventID highest_priority_event;
     TessaryServerEventID most_recent_event;
@@ -150,7 +162,7 @@ struct TessaryServerStatusEvent {
     TessaryServerStatusInfo *info;   /* NULL: there are no messages */
 };
 
-/* Events, for as long as the callback runs. What doesn't apply is NULL. */
+/* The events of the three kinds of subscription. What doesn't apply is NULL. */
 struct TessaryServerEvent {
     TessaryServerEventID ID;        /* -1: a phase of sleep or of a safe erase that the library doesn't know */
     TessaryServerInfo *server_info; /* with INFO_CHANGE */
@@ -171,34 +183,32 @@ struct TessaryStorageInfoEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* Information. A record or text may be NULL although the result is 0, and so may each text in a record. */
+/* --- Information and name. */
 
-/* The older record, which every server has. Release it with SERVER_freeInfo. */
+/* The older record, which every server has. */
 ZORP_REMOTE TessaryResult SERVER_getInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryServerInfo **info,
     ZORP_TICKET);
 
-/* The same with sizes in bytes; prefer it. Release it with SERVER_freeInfo64. After a failure *info is NULL or as it
- * was, so set it to NULL first. */
+/* The same with sizes in bytes; prefer it. For an older server the library works it out. */
 ZORP_CLIENT TessaryResult SERVER_getInfo64(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryServerInfo64 **info,
     ZORP_TICKET);
 
-/* Releases the record with its texts. With a handle whose connection is down it releases nothing; NULL always works. */
+/* Each releases its kind of record, with the texts. */
 ZORP_RELEASE TessaryResult SERVER_freeInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryServerInfo *info,
     ZORP_TICKET);
 
-/* Releases the record with its texts. With a handle whose connection is down it releases nothing; NULL always works. */
 ZORP_RELEASE TessaryResult SERVER_freeInfo64(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryServerInfo64 *info,
     ZORP_TICKET);
 
-/* A copy, and the release of a copy or of what SERVER_getInfo gave. These two work without a connection. */
+/* A copy, and the release of a copy or of what SERVER_getInfo gave. */
 ZORP_PLAIN ZORP_COPY TessaryResult SERVER_duplicateTessaryServerInfo(
     TessaryServerInfo **dest,
     TessaryServerInfo *source);
@@ -218,7 +228,7 @@ ZORP_REMOTE TessaryResult SERVER_getSerialString(
     ZORP_OUT int32 *data_length,
     ZORP_TICKET);
 
-/* In bytes; from an older server in whole KiB. Either place may be NULL. */
+/* In bytes; from an older server in whole KiB. Either output may be NULL. */
 ZORP_CLIENT TessaryResult SERVER_getDiskInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int64 *disk_free,
@@ -226,8 +236,8 @@ ZORP_CLIENT TessaryResult SERVER_getDiskInfo(
     ZORP_TICKET);
 
 /* The same for each server that this one speaks for. Release the names with freeStringList and the figures with
- * tessary_free; a failure brings nothing. An older server gives one entry, under the host name of the connection, and
- * with it a NULL place is TESSARY_RESULT_BAD_PARAM. */
+ * tessary_free; a failure brings nothing. An older server gives one entry, under the host name of the connection, and then
+ * a NULL output is TESSARY_RESULT_BAD_PARAM. */
 ZORP_CLIENT TessaryResult SERVER_getDiskInfoEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, servers, num_servers),
@@ -242,45 +252,48 @@ ZORP_REMOTE TessaryResult SERVER_getTessarySupportLevel(
     ZORP_NEW char **support_string,
     ZORP_TICKET);
 
-/* Sets the server's own name, its name for file sharing and its host name in one write of settings. The server judges
- * the name, even an empty one; NULL is TESSARY_RESULT_BAD_PARAM. A failure to close the session that this takes is
+/* Sets the server's own name, its name for file sharing and its host name at once. The server judges the name, even an
+ * empty one; NULL is TESSARY_RESULT_BAD_PARAM. It takes a session of settings (attr.h), and a failure to close that is
  * reported although the name has been written. */
 ZORP_CLIENT TessaryResult SERVER_setServerName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *new_name,
     ZORP_TICKET);
 
-/* RIPs. Set *info to NULL first: even result 0 may bring no record. */
+/* --- RIPs. */
+
 ZORP_REMOTE TessaryResult SERVER_getNumRips(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *num_rips,
     ZORP_TICKET);
 
+/* rip_index is the server's number for the RIP, as its events give it. */
 ZORP_REMOTE TessaryResult SERVER_getRipInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 rip_index,
     ZORP_NEW TessaryRipInfo **info,
     ZORP_TICKET);
 
-/* Releases the record with its texts. After a disconnect, pass a NULL server handle. */
+/* Releases the record with its texts. */
 ZORP_RELEASE TessaryResult SERVER_freeRipInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryRipInfo *info,
     ZORP_TICKET);
 
-/* A copy, and the release of a copy or of what SERVER_getRipInfo gave. These two work without a connection. */
+/* A copy, and the release of a copy or of what SERVER_getRipInfo gave. */
 ZORP_PLAIN ZORP_COPY TessaryResult SERVER_duplicateTessaryRipInfo(TessaryRipInfo **dest, TessaryRipInfo *source);
 ZORP_PLAIN ZORP_RELEASE TessaryResult SERVER_freeTessaryRipInfo(TessaryRipInfo *info);
 
-/* Restart, shut down and reset. Each needs a connection whose user may do so. A request goes out once at most, also on
- * a connection that re-establishes itself, and a cancel doesn't stop it. */
+/* --- Restart, shutdown and reset. The connection's user must have the right to these. A request goes out once at most,
+ * also on an automatic connection, and a cancel doesn't stop it. */
 
-/* A server may go down before it answers these five. So once the request has gone out, a lost connection is 0, and so
- * is no answer within 64 seconds (SERVER_waitAndRestart: 8), whatever the handle's timeout. What SERVER_clear removes,
- * and how the delay is used, is up to the server. */
+/* A server may go down before it answers these five. So once the request has gone out, a lost connection is 0, and so is
+ * no answer within 64 seconds (SERVER_waitAndRestart: 8), whatever the handle's timeout. None waits for the server to come
+ * back. What SERVER_clear removes is up to the server. */
 ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_restart(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_reboot(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 
+/* The server restarts after the delay, or reboots with do_reboot. */
 ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_waitAndRestart(
     ZORP_INOUT TessaryServerHandle *server_handle,
     boolean do_reboot,
@@ -299,7 +312,7 @@ ZORP_CLIENT ZORP_ONCE TessaryResult SERVER_restoreNetworkFactoryDefaults(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_TICKET);
 
-/* Rest and work. */
+/* --- Sleep and activity. */
 
 /* What the server last said on this connection. Nothing is sent, so the question doesn't wake it. A NULL isAsleep is
  * TESSARY_RESULT_BAD_PARAM. */
@@ -311,7 +324,7 @@ ZORP_REMOTE TessaryResult SERVER_sleep(ZORP_INOUT TessaryServerHandle *server_ha
 /* 0: idle. TESSARY_RESULT_BUSY: a job is spooling, ripping or printing. Any other result says neither. */
 ZORP_CLIENT TessaryResult SERVER_isIdle(ZORP_INOUT TessaryServerHandle *server_handle, ZORP_TICKET);
 
-/* The mode is sent unchecked. */
+/* What the shield keeps out is up to the server. */
 ZORP_REMOTE TessaryResult SERVER_setShieldMode(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryShieldMode mode,
@@ -330,10 +343,10 @@ ZORP_REMOTE TessaryResult SERVER_reportMemoryAvailableInfo(
     int64 total,
     ZORP_TICKET);
 
-/* The server's configuration as a local file, whose content is the server's business. It travels by file transfer,
- * through a temporary directory that is removed again. On the server's own host a file in the server's tree is used in
- * place: one named "/not-scsi0...", or an existing one whose real path begins with "/scsi0". For the latter a line is
- * written to standard error, on any host. */
+/* --- The configuration as a file. filename is a local file, whose content is the server's business; for a backup by
+ * categories see sysconf.h. It travels by file transfer, through a temporary directory that is removed again. On the
+ * server's own host a file in the server's tree is used in place: one named "/not-scsi0...", or an existing one whose real
+ * path begins with "/scsi0". For the latter a line is written to standard error, on any host. */
 
 /* Progress runs from 50 to 99 during the download. A download that fails or is cancelled may leave a part of the file;
  * before it an earlier file is untouched. A failure to delete the server's copy is reported although the local one is
@@ -357,12 +370,18 @@ ZORP_REMOTE TessaryResult SERVER_getConfigPageFilename(
     ZORP_NEW char **filename,
     ZORP_TICKET);
 
-/* What happens to the server itself: changed information, RIPs that come and go, safe erase, sleep. Nothing tells of its
- * state at the start, or that the subscription has begun to listen.
+/* --- Server events. A subscription, here or to status messages, runs until its ticket is cancelled, also over a lost
+ * connection, and ends with TESSARY_RESULT_CANCELED; without a ticket it never returns. Nothing shows that it has begun to
+ * listen. Each event adds 1 to the ticket's count, also with a NULL callback.
  *
- * It runs until its ticket is cancelled, also over a lost connection, and ends with TESSARY_RESULT_CANCELED; without a
- * ticket it never returns. The callback runs on the connection's event thread and holds up all later events meanwhile. A
- * record is only lent to it; duplicate it to keep it. Each event adds 1 to the ticket's count, also with a NULL callback.
+ * The callback runs on the connection's event thread and holds up all later events meanwhile. It may cancel the ticket,
+ * but not wait for it. One that takes a local_state may still be called after the cancel: keep the state until the ticket
+ * has ended.
+ *
+ * An event is only lent to the callback; duplicate it to keep it. The copy shares the event's server handle, which must
+ * outlive its use. */
+
+/* Changed information, RIPs that come and go, safe erase and sleep. Nothing tells of the state at the start.
  *
  * The library fetches the information, or the record of a RIP that came online, and drops the event if that fails. It also
  * drops information that differs from the last one delivered in nothing but epoch_time and uptime. A cancel waits for a
@@ -372,52 +391,47 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getEvents(
     void (*callback)(TessaryServerEvent *),
     ZORP_TICKET);
 
-/* The same with a state for the callback. This one may still be called after the cancel: keep the state until the ticket
- * has ended. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
-/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
- * outlive its use. After a disconnect, pass a NULL server handle. */
+/* A copy of an event with its server and RIP information, and the release of such a copy. */
 ZORP_COPY TessaryResult SERVER_duplicateTessaryServerEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryServerEvent **dest,
     TessaryServerEvent *source);
 
-/* Releases a copy with its server and RIP information. After a disconnect, pass a NULL server handle. */
 ZORP_RELEASE TessaryResult SERVER_freeTessaryServerEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerEvent *ev);
 
-/* The status messages that stand now, in the server's order. Set *status to NULL first: even result 0 may bring none. */
+/* --- Status messages. */
+
+/* The messages that stand now, in the server's order. */
 ZORP_REMOTE TessaryResult SERVER_getCurrentStatusEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryServerStatusEvent **status,
     ZORP_TICKET);
 
-/* Releases the summary with its whole list of messages. After a disconnect, pass a NULL server handle. */
+/* Releases the summary with its whole chain of messages. */
 ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusEvent *status);
 
-/* Copies one message, not those behind it: the copy's next is NULL. Release it with the operation below. After a
- * disconnect, pass a NULL server handle. */
+/* Copies one message, not those behind it: the copy's next is NULL. */
 ZORP_COPY ZORP_ONE_NODE TessaryResult SERVER_duplicateTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfo **dest,
     TessaryServerStatusInfo *src);
 
-/* Releases this message and all behind it; one before it still points to it. After a disconnect, pass a NULL server
- * handle. */
+/* Releases this message and all behind it; one before it still points to it. */
 ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfo *info);
 
-/* New status messages. These two run and end as SERVER_getEvents and SERVER_getEventsEx do, late calls of the second one's
- * callback included, but fetch nothing. */
+/* New messages as they come. See "Server events" for how a subscription runs. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerStatusInfoEvent *),
@@ -429,17 +443,17 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEventsEx(
     void * local_state,
     ZORP_TICKET);
 
-/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
- * outlive its use. After a disconnect, pass a NULL server handle. */
+/* A copy of an event with its message, and the release of such a copy. */
 ZORP_COPY TessaryResult SERVER_duplicateTessaryServerStatusInfoEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfoEvent **dest,
     TessaryServerStatusInfoEvent *src);
 
-/* Releases a copy with its message. After a disconnect, pass a NULL server handle. */
 ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfoEvent *info);
+
+/* --- Storage. */
 
 /* How much storage the jobs take. The library adds up their "size" by their "status", under these keys and in this order:
  *   "completed"  done printing
@@ -449,31 +463,29 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
  *   "scanned"    scanning, done scanning
  *   "unknown"    any other status, or none
  *
- * First it lists all jobs: the ticket counts them, and its percentage climbs to 98. At 99 comes the first report, also after
- * a cancel, and also if the listing broke off. Then one follows whenever a job is deleted or changes its size or its
- * category, even if the totals stay the same. What changes while the connection is lost is missed; subscribe anew then. If it
- * is lost before the first report and re-establishes itself, even a cancel waits for that, within the handle's timeout.
+ * First it lists all jobs: the ticket counts them, and its percentage climbs to 98. At 99 comes the first report, also
+ * after a cancel, and also if the listing broke off. Then one follows whenever a job is deleted or changes its size or its
+ * category, even if the totals stay the same. What changes while the connection is lost is missed; subscribe anew then. If
+ * an automatic connection is lost before the first report, even a cancel waits for it, within the handle's timeout.
  *
- * It runs until its ticket is cancelled; without one it never returns. It ends earlier, with the reason, only when it can't
- * follow the jobs. The callback may be NULL. It runs on threads of the library, never twice at once, and the record is only
- * lent to it. */
+ * It runs until its ticket is cancelled; without one it never returns. It ends earlier, with the reason, only when it
+ * can't follow the jobs. The callback may be NULL. It runs on threads of the library, never twice at once, and the event
+ * is only lent to it. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStorageInfoEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryStorageInfoEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
-/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
- * outlive its use. */
+/* A copy of an event with its totals, and the release of such a copy. It shares the event's server handle. */
 ZORP_COPY TessaryResult SERVER_duplicateTessaryStorageInfoEvent(
     ZORP_INOUT TessaryStorageInfoEvent **dest,
     TessaryStorageInfoEvent *source);
 
-/* Releases a copy with its list. */
 ZORP_RELEASE TessaryResult SERVER_freeTessaryStorageInfoEvent(TessaryStorageInfoEvent *evt);
 
-/* Date and time, as the server's clock shows them. What is valid is the server's matter: the numbers pass unchecked. An
- * output may be NULL, and stays as it is if the server leaves it out. */
+/* --- Date and time. As the server's clock shows them. The numbers pass unchecked; the server judges them. Any output may
+ * be NULL. */
 
 /* The year has two digits in these two. */
 ZORP_REMOTE TessaryResult SERVER_getSystemDate(
@@ -499,7 +511,7 @@ ZORP_CLIENT TessaryResult SERVER_getSystemDate_4DY(
     ZORP_OUT int32 *year,
     ZORP_TICKET);
 
-/* TESSARY_RESULT_BAD_PARAM for a year outside 1970 to 2069. */
+/* With four digits too. TESSARY_RESULT_BAD_PARAM for a year outside 1970 to 2069. */
 ZORP_CLIENT TessaryResult SERVER_setSystemDate_4DY(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 month,
@@ -507,6 +519,7 @@ ZORP_CLIENT TessaryResult SERVER_setSystemDate_4DY(
     int32 year,
     ZORP_TICKET);
 
+/* The seconds can be read, but not set. */
 ZORP_REMOTE TessaryResult SERVER_getSystemTime(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *hour,
@@ -526,17 +539,18 @@ ZORP_REMOTE TessaryResult SERVER_setSystemTime(
     int32 minute,
     ZORP_TICKET);
 
-/* Since 1970. A server that lacks this call is asked for its information instead: then the seconds are the low 32 bits of
- * its epoch_time, and the microseconds 0. A cancel doesn't cut either call short. */
+/* Seconds since 1970, and microseconds. For an older server they are the low 32 bits of its epoch_time, and 0. A cancel
+ * doesn't cut the call short. */
 ZORP_CLIENT TessaryResult SERVER_getTimeOfDay(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT uint32 *tv_sec,
     ZORP_OUT uint32 *tv_usec,
     ZORP_TICKET);
 
-/* Locale: the print server's own, from variant 2 on also its operating system's, and in variant 4 the regional formats.
- * Texts and values pass unchecked, and a text may be NULL either way. No variant falls back to an older one. Set the outputs
- * to NULL first, and release each text with tessary_free. */
+/* --- Locale. Texts and values pass unchecked, and a text may be NULL either way. Release each text that you get with
+ * tessary_free. No variant falls back to an older one: where a server lacks it, call the older one yourself. */
+
+/* The print server's own locale. */
 ZORP_REMOTE TessaryResult SERVER_getSystemLocale(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **server_locale,
@@ -547,6 +561,7 @@ ZORP_REMOTE TessaryResult SERVER_setSystemLocale(
     const char *server_locale,
     ZORP_TICKET);
 
+/* The print server's locale (quarn_locale) and that of its operating system. */
 ZORP_REMOTE TessaryResult SERVER_getSystemLocale2(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **quarn_locale,
@@ -559,7 +574,7 @@ ZORP_REMOTE TessaryResult SERVER_setSystemLocale2(
     const char *os_locale,
     ZORP_TICKET);
 
-/* The server may restart over this. So it is never sent twice, whatever restart says: after
+/* The same, and the server may restart over it. So it is never sent twice, whatever restart says: after
  * TESSARY_RESULT_CONNECTION_FAILED the locales may have been set or not. */
 ZORP_REMOTE ZORP_ONCE TessaryResult SERVER_setSystemLocale3(
     ZORP_INOUT TessaryServerHandle *server_handle,
@@ -568,6 +583,7 @@ ZORP_REMOTE ZORP_ONCE TessaryResult SERVER_setSystemLocale3(
     int32 restart,
     ZORP_TICKET);
 
+/* Both locales and the regional formats. The default paper size is just metric or US. */
 ZORP_REMOTE TessaryResult SERVER_getSystemLocale4(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **quarn_locale,
@@ -590,18 +606,18 @@ ZORP_REMOTE ZORP_ONCE TessaryResult SERVER_setSystemLocale4(
     int32 restart,
     ZORP_TICKET);
 
-/* The choices for os_locale. An entry may be NULL. Release the list with freeStringList. */
+/* The choices for os_locale. Release the list with freeStringList. */
 ZORP_REMOTE TessaryResult SERVER_getOSLocales(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, os_locales, num_locales),
     ZORP_OUT int32 *num_locales,
     ZORP_TICKET);
 
-/* Time zones, by the server's names or by those of Java. Names are compared exactly, and those that you get are released
- * with tessary_free. Offsets count minutes west of UTC: 300 is UTC-05:00.
+/* --- Time zones. They go by the server's names or by Java ids. Names are compared exactly, and those that you get are
+ * released with tessary_free. Offsets count minutes west of UTC: 300 is UTC-05:00.
  *
- * The operations marked ZORP_CLIENT read the server's list of zones each time, and write their outputs only on success. Their
- * outputs for numbers and flags may be NULL. They answer
+ * SERVER_getSystemTimezoneEx and the last four read the server's list of zones each time, and write their outputs only on
+ * success. Their outputs for numbers and flags may be NULL. They answer
  *   TESSARY_RESULT_BAD_PARAM       a name, or the place for one, is NULL
  *   TESSARY_RESULT_ITEM_NOT_FOUND  the server's list is empty
  *   TESSARY_RESULT_KEY_NOT_FOUND   the name isn't in that list, or is no Java id that the library knows */
@@ -613,15 +629,15 @@ ZORP_REMOTE TessaryResult SERVER_getSystemTimezone(
     ZORP_OUT int32 *dst,
     ZORP_TICKET);
 
-/* The current zone, if it is listed. uses_dst is the list's option for it, not the server's setting. */
+/* The current zone, if it is listed. uses_dst is its dst_option in the list, not the server's setting. */
 ZORP_CLIENT TessaryResult SERVER_getSystemTimezoneEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW char **zone_name,
     ZORP_OUT int32 *uses_dst,
     ZORP_TICKET);
 
-/* dst_option is 1 for a zone that has daylight-saving time. A name may be NULL. Release the names with freeStringList, the
- * other two arrays with tessary_free. */
+/* The zones that the server offers; entry i of each array belongs to the same one. dst_option is 1 for a zone that has
+ * daylight-saving time. Release the names with freeStringList, the other two arrays with tessary_free. */
 ZORP_REMOTE TessaryResult SERVER_getSystemTimezoneList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, tags, num_zones),
@@ -630,6 +646,7 @@ ZORP_REMOTE TessaryResult SERVER_getSystemTimezoneList(
     ZORP_OUT int32 *num_zones,
     ZORP_TICKET);
 
+/* Sends the name and the daylight-saving setting as they are, without a look at the list. */
 ZORP_REMOTE TessaryResult SERVER_setSystemTimezone(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *tag,
@@ -637,7 +654,7 @@ ZORP_REMOTE TessaryResult SERVER_setSystemTimezone(
     ZORP_TICKET);
 
 /* Sets a listed zone with the daylight-saving setting 0, even one that has daylight-saving time, and with 1 only if that
- * fails. uses_dst is the list's option, whichever was accepted. To choose the setting, use SERVER_setSystemTimezone. */
+ * fails. uses_dst is its dst_option, whichever was accepted. To choose the setting, use SERVER_setSystemTimezone. */
 ZORP_CLIENT TessaryResult SERVER_setTimezoneBySystemName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *system_name,
@@ -679,13 +696,15 @@ ZORP_CLIENT TessaryResult SERVER_translateSystemToJavaTimezone(
     ZORP_OUT int32 *to_flag,
     ZORP_TICKET);
 
-/* The interface's version, the library's and the server's. */
+/* --- Versions. */
+
+/* The version of this family's interface in the library. */
 ZORP_VERSION(1, 34) void SERVER_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
-/* Reports no failure: without an answer both numbers stay as they were. */
+/* The server's. It reports no failure: without an answer both numbers stay as they were. */
 ZORP_REMOTE void SERVER_query_api_version(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *major_version,
