@@ -8,11 +8,14 @@
 #include "connecting.h"
 #include "own_address.h"
 #include "layers.h"
-#include "printserver.h"
+#include "ticket.h"
+#include "whole_server.h"
 
 using namespace printserver;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::IsSupersetOf;
 using testing::Not;
 
 namespace {
@@ -30,7 +33,7 @@ protected:
     Connections()
     {
         unsetenv("_"); // would name the application
-        server.set_users({{"ann", "secret"}, {"press//room/:bob", "secret"}});
+        server.set_users({{"ann", "secret"}});
     }
     ~Connections() override
     {
@@ -67,7 +70,7 @@ protected:
         return names;
     }
 
-    PrintServer server;
+    WholeServer server;
     TessaryServerHandle *handle = nullptr;
 };
 
@@ -202,27 +205,29 @@ TEST_F(Connections, TryAgainUntilNothingCanChange)
 // What the full kinds ask for.
 class FullConnections : public Connections {
 protected:
-    FullConnections()
-    {
-        server.set_users({{"guest", ""}});
-        server.teach("DL_openSession", [](const Received &) { return Answer::with({Value::of(0), Value::of(1)}); });
-        server.teach("DL_cancel", [](const Received &) { return Answer::result(0); });
-        show_device("clci", "2001");
-    }
-    void show_device(const char *name, const char *pretty_name)
-    {
-        const Value number = Value::of(0);
-        const Value info = Value::record({number, Value::of(std::int64_t{0}), Value::of(pretty_name), Value::of(name), number,
-                                          Value::array({}), number, number});
-        server.teach("DEV_getInfo", [=](const Received &) { return Answer::with({Value::of(0), info}); });
-    }
+    // The print probe has a login of its own. Only a server that accepts it makes a job.
+    FullConnections() { server.set_users({{"guest", ""}, {"mossgale", "mossgale"}}); }
+    void show_device(const char *name, const char *pretty_name) { server.devices.set(0, {name, pretty_name}); }
 };
+
+TEST_F(FullConnections, ProbeAnewForEveryReconnectionAndLeaveNothingBehind)
+{
+    const Connect settings{.protocol = "fulltrpc", .port = server.port(), .tries = 0, .auto_reconnect = 1};
+    Ticket keeper;
+    ASSERT_EQ(settings(&handle, keeper), TESSARY_RESULT_OK);
+    for (const bool again : {false, true}) {
+        if (again) server.cut_connections();
+        ASSERT_EQ(NB_waitForProgress(keeper, 0, 1), TESSARY_RESULT_OK);
+        EXPECT_THAT(names(""), IsSupersetOf({"JOBM_closeSession", "ACCT_closeSession", "FONT_closeSession", "DL_cancel",
+                                             "SERVER_getInfo", "DEV_getInfo"}));
+        EXPECT_THAT(server.sessions().open_ones(), IsEmpty());
+        EXPECT_THAT(server.jobs.ids(), IsEmpty());
+        server.forget();
+    }
+}
 
 TEST_F(FullConnections, NeedEveryServiceButNotItsConsent)
 {
-    EXPECT_EQ(try_to_connect({.protocol = "fulltrpc"}), TESSARY_RESULT_OK);
-    EXPECT_EQ(server.log("DL_cancel").size(), 1u); // no job stays
-
     const Bend missing{.not_offered = true, .times = 1};
     const Bend refusal{.answer = Answer::result(TESSARY_RESULT_ACCESS_DENIED), .times = 1};
     for (const char *call : {"JOBM_openSession", "ACCT_openSession", "FONT_openSession", "DL_openSession"}) {
@@ -282,17 +287,17 @@ TEST_F(FullConnections, TellServersAndDevicesApart)
 
 TEST_F(Connections, LogIn)
 {
-    server.teach("AUTH_resolveLdapDomain", [](const Received &call) {
-        return Answer::with({Value::of(0), Value::of(call.arguments.at(1).text)});
-    });
     const struct {
         const char *username;
         const char *known_as;
-    } names[] = {{"ann", "ann"}, {"press/room/:bob", "press//room/:bob"}, {"/:ann", "//:ann"}, {"ann/:", "ann//:"}};
+    } names[] = {{"SALES/:bob", "sales.example/:bob"},
+                 {"press/room/:bob", "press//room/:bob"}, // a domain that the directory doesn't know
+                 {"/:ann", "//:ann"},
+                 {"ann/:", "ann//:"},
+                 {"ann", "ann"}};
     for (const auto &[username, known_as] : names) {
-        server.forget();
-        try_to_connect({.username = username, .password = "secret"});
-        EXPECT_EQ(server.log("AUTH_verifyPassword").at(0).arguments.at(1).text, known_as);
+        server.set_users({{known_as, "secret"}});
+        EXPECT_EQ(try_to_connect({.username = username, .password = "secret"}), TESSARY_RESULT_OK) << username;
     }
 
     const struct {
