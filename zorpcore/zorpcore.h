@@ -1,5 +1,9 @@
 /* The core library beneath zorp10: heap, traces, threads, tickets, call formats, connections and events.
  *
+ * Most applications need nothing of this header. Two things are meant for them: switching the traces while they run
+ * (trpc_tessary_global_set_dumpfile, tessary_core_set_dumpfile_detail_level, trpc_tessary_global_set_debug_bitmask), and, for one
+ * that is a print server itself, trpc_lpc_register.
+ *
  * zorp10 reaches it through these C operations alone, so that either library can be replaced without the other.
  * Core failures are negative numbers. A connection is known by its connection number, an int32 above 0 that is never
  * used twice in a process; -1 stands for none. Every block handed out comes from the core's heap. */
@@ -38,15 +42,17 @@ void tessary_perror(const char *text);
 void tessary_trace1(const char *source, int32 line, const char *format, ...) __attribute__((format(printf, 3, 4)));
 void tessary_trpc_trace_set_hook(void (*hook)(char *line, void *state), void *state);
 int32 trpc_tessary_global_get_debug_bitmask(void);
-void trpc_tessary_global_set_debug_bitmask(int32 mask);
+void trpc_tessary_global_set_debug_bitmask(int32 mask); /* 1: the steps of connects and the like; at first ZORP_DEBUG */
 void tessary_core_set_assert_callback(void (*callback)(char *expression, char *source, int line));
 void tessary_core_do_assert(const char *expression, const char *source, int32 line);
 
 /* --- Call trace: where it goes, how much it shows, and the lock that keeps its blocks whole. */
 const char *trpc_tessary_global_get_dumpfile(void); /* NULL: off. The text stays valid for the life of the process. */
+/* "stdout" or "-", "stderr", a file to append to, or NULL; at first ZORP_TRACE. Connections that exist keep their own target. */
 void trpc_tessary_global_set_dumpfile(const char *target);
 int32 tessary_core_get_dumpfile_counter(void); /* a new call id, never 0 */
 int32 tessary_core_get_dumpfile_detail_level(void);
+/* The sum of 8 (the POSIX thread id) and 16 (records field by field); at first ZORP_TRACE_DETAIL. */
 void tessary_core_set_dumpfile_detail_level(int32 bits);
 void tessary_core_take_dumpfile_mutex(void);
 void tessary_core_give_dumpfile_mutex(void);
@@ -167,7 +173,9 @@ TessaryResult tessary_client_trpc_map_return_codes(int32 code, TessaryServerHand
 int32 trpc_client_fingerprint_lookup(TessaryServerHandle *handle, const char *call, const char *interface);
 void trpc_client_add_fingerprints(TessaryServerHandle *handle, const char *reply);
 
-/* --- Calls served in this process: a host that is a server itself fills the register. */
+/* --- Calls served in this process: a host that is a server itself fills the register, and INIT_useLPC turns to it. The function
+ * for an operation is registered as "trpc_actual_" and the operation's name. It gets the operation's arguments without server
+ * handle and ticket, a session as its ID, and one more NULL at the end; what it hands out must come from the core's heap. */
 typedef void (*trpc_lpc_function)(void);
 trpc_lpc_function trpc_lpc_lookup(const char *name);
 void trpc_lpc_register(const char *name, trpc_lpc_function function); /* NULL takes it out again */

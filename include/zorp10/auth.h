@@ -1,5 +1,15 @@
-/* Users and what they may do: passwords, classes and access rights, and the server's directory of users, groups, scopes
- * and rights. */
+/* Users and what they may do. The usual course:
+ *
+ *     AUTH_openSession       on a connected handle, as the connection's user
+ *     AUTH_createUser ...    any number of calls; those that take a server handle need no session
+ *     AUTH_closeSession
+ *
+ * A server describes its users in two ways. Accounts are users with passwords, classes, and for each user, class and device
+ * whether the user is allowed that class there. The directory has entries of several kinds (users, groups, scopes, rights) that
+ * hold one another, and knows users of other domains by their auth IDs.
+ *
+ * Sections: Sessions; Passwords; Users and classes; Access; then the directory, rights of users and applications, auth IDs, and
+ * the directory's events. */
 #ifndef ZORP10_AUTH_H
 #define ZORP10_AUTH_H
 
@@ -55,7 +65,8 @@ struct TessaryAuthEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle; /* the session's own */
 };
 
-/* Sessions. They log in as the connection's user. */
+/* --- Sessions. */
+
 ZORP_CLIENT TessaryResult AUTH_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -63,7 +74,11 @@ ZORP_CLIENT TessaryResult AUTH_openSession(
 
 ZORP_CLIENT TessaryResult AUTH_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Passwords. */
+/* --- Passwords. Here and for all accounts, names and passwords go to the server unchecked, NULL too, and the result for an
+ * unknown user, class or device or a refused change is the server's. */
+
+/* Whether the server accepts the pair; nobody is logged in by it. Only 0 is a yes: a server that can't check passwords answers
+ * 7733. The second is for UTF-8 texts, and older servers answer it with -100. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_verifyPassword(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL const char *username,
@@ -76,28 +91,33 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_verifyPasswordUTF8(
     ZORP_MASKED ZORP_CREDENTIAL const char *password,
     ZORP_TICKET);
 
+/* Release the password with tessary_free. */
 ZORP_REMOTE TessaryResult AUTH_getPassword(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL const char *username,
     ZORP_NEW ZORP_MASKED ZORP_CREDENTIAL char **password,
     ZORP_TICKET);
 
+/* Applies neither of the two rules below. When it is the connection's own user, follow it with INIT_reviseConnection: sessions
+ * and reconnections would go on with the old password. */
 ZORP_REMOTE TessaryResult AUTH_setPassword(
     TessarySessionHandle *handle,
     ZORP_CREDENTIAL const char *username,
     ZORP_MASKED ZORP_CREDENTIAL const char *password,
     ZORP_TICKET);
 
-/* Whether a new password is good enough: 8 to 15 characters (UTF-8) that aren't all the same. Needs no server. */
+/* Whether a new password is good enough by the library's rule, without a server: TESSARY_RESULT_AUTH_PWD_LIMIT_FAIL unless it
+ * has 8 to 15 characters (UTF-8), TESSARY_RESULT_AUTH_PWD_REPETITIVE_FAIL if they are all the same. */
 ZORP_LOCAL TessaryResult AUTH_analyzePassword(ZORP_MASKED const char *password);
 
-/* By the server's own rule. A server without one takes every password. The password travels plain unless the
+/* The same by the server's own rule. A server without one takes every password. The password travels plain unless the
  * connection is encrypted (INIT_encrypt) or has TLS. */
 ZORP_CLIENT TessaryResult AUTH_analyzePasswordEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_MASKED const char *password,
     ZORP_TICKET);
 
+/* For each of *num_users names, whether that user needs a password. Afterwards *num_users is the number of answers. */
 ZORP_REMOTE ZORP_VERDICT ZORP_ROOM TessaryResult AUTH_needPassword(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_REQUIRED ZORP_CREDENTIAL ZORP_ARRAY(char *, usernames, num_users),
@@ -105,8 +125,10 @@ ZORP_REMOTE ZORP_VERDICT ZORP_ROOM TessaryResult AUTH_needPassword(
     ZORP_INOUT ZORP_REQUIRED int32 *num_users,
     ZORP_TICKET);
 
-/* Users and classes. The caller provides the texts: 256 bytes for each name and short description, 1024 for a long one.
- * *num_users and *num_classes are the room in the arrays, then the number of entries that came. */
+/* --- Users and classes. Nothing is allocated here: ask for the number, then pass arrays whose every element points to a buffer
+ * of yours. A list that is longer than the room is cut without notice, and so is a text, even inside a UTF-8 character. */
+
+/* After a failure the number may hold the negative result, here and in AUTH_getNumClasses. */
 ZORP_CLIENT TessaryResult AUTH_getNumUsers(TessarySessionHandle *handle, ZORP_OUT int32 *num_users, ZORP_TICKET);
 
 ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getUserList(
@@ -115,6 +137,7 @@ ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getUserList(
     ZORP_INOUT int32 *num_users,
     ZORP_TICKET);
 
+/* The users of a class on a device. */
 ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getUserListByClass(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -128,6 +151,7 @@ ZORP_CLIENT TessaryResult AUTH_getNumClasses(
     ZORP_OUT int32 *num_classes,
     ZORP_TICKET);
 
+/* One class, by its place in the server's list of them, or all. */
 ZORP_REMOTE TessaryResult AUTH_getClassInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 class_index,
@@ -161,7 +185,9 @@ ZORP_REMOTE TessaryResult AUTH_createClass(
 
 ZORP_REMOTE TessaryResult AUTH_deleteClass(TessarySessionHandle *handle, const char *classname, ZORP_TICKET);
 
-/* Whether a user is allowed a class on a device. *allowed is 0 unless the server says otherwise. */
+/* --- Access: whether a user is allowed a class on a device. A class goes by its name or by AUTH_getClassInfo's index. */
+
+/* The answer is *allowed: result 0 only says that the server gave one. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByName(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -178,7 +204,7 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkAccessByIndex(
     ZORP_OUT ZORP_REQUIRED boolean *allowed,
     ZORP_TICKET);
 
-/* *num_classes is the room in allowed, then the number of entries that came. */
+/* An answer for each class, in the server's order. */
 ZORP_REMOTE ZORP_VERDICT ZORP_ROOM TessaryResult AUTH_checkAccessAll(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -187,6 +213,7 @@ ZORP_REMOTE ZORP_VERDICT ZORP_ROOM TessaryResult AUTH_checkAccessAll(
     ZORP_INOUT ZORP_REQUIRED int32 *num_classes,
     ZORP_TICKET);
 
+/* Grant the class or withdraw it. */
 ZORP_REMOTE TessaryResult AUTH_setAccessByName(
     TessarySessionHandle *handle,
     int32 device_index,

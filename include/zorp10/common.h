@@ -1,17 +1,57 @@
-/* The types that all families share, and the result codes.
+/* What all families of operations share. An application's usual course:
  *
- * Every operation answers a TessaryResult, unless its declaration says otherwise. Read its outputs only after
- * TESSARY_RESULT_OK. What an operation allocates (ZORP_NEW, ZORP_NEW_ARRAY) belongs to the caller: release texts and
- * plain arrays with tessary_free, arrays of texts with freeStringList, attributes with freeTessaryAttributes and other
- * records with their family's own operation. A text that goes into the caller's buffer (ZORP_SIZE) is cut to fit.
- * A last parameter ZORP_TICKET may be NULL: the call then returns when its work is done. See nb.h for the other way.
+ *     INIT_connect           gives a server handle (init.h)
+ *     FT_openSession ...     most families want a session on it
+ *     FT_putFile ...         any number of calls, each to its end or in the background (nb.h)
+ *     FT_closeSession
+ *     INIT_disconnect
  *
- * A copy (ZORP_COPY) belongs to the caller. It shares nothing with its source but the fields marked ZORP_ORIGINAL. Set
- * the place for it to NULL first: the call trace may show what it points to, and that isn't released. A NULL source gives
- * NULL; a NULL place is TESSARY_RESULT_BAD_PARAM; a lack of memory is TESSARY_RESULT_SYSTEM_ERROR and leaves NULL.
- * A release (ZORP_RELEASE) accepts NULL. Never give it an event that a callback received, only a copy of one.
- * Neither talks to a server, yet unless ZORP_UNCHECKED they refuse a server handle whose connection is down, and then
- * do nothing. A NULL server handle always serves. */
+ * The ZORP_ words in the declarations are explained in marks.h.
+ *
+ * Results. The headers give the most frequent ones by their numbers. Any call on a server can end with these:
+ *
+ *       -1  BAD_PARAM                an argument that can't be used
+ *       -3  SYSTEM_ERROR             mostly a lack of memory, here or on the server
+ *       -9  CONNECTION_FAILED        the connection is down, or was lost during the call
+ *      -10  PROTOCOL_ERROR           a reply that makes no sense, or a request that can't be sent: one above 256 MiB, or with
+ *                                    lists nested more than 64 deep
+ *      -12  INVALID_HANDLE           a server handle or a session that is NULL or isn't open
+ *      -88  (it has no name)         a negative count, or a count without its array; nothing was sent
+ *      -99  FUNCTION_NOT_COMPATIBLE  a server has the call with other parameters. From then on the operation answers so on
+ *                                    every connection of the process
+ *     -100  FUNCTION_NOT_AVAILABLE   the server doesn't have the call
+ *     -102  TIMEOUT                  no reply within the handle's time limits (init.h)
+ *     -103  CANCELED                 the call's ticket was cancelled
+ *
+ * After -9, -102 and -103 the server may have done the work all the same. Its own results are passed on as they are, also
+ * those without a name, so compare with TESSARY_RESULT_OK instead of testing the sign.
+ *
+ * Outputs. Set them to NULL and 0 before the call, and use them only after TESSARY_RESULT_OK. Even then a server may have left
+ * out a text, an array or a record, and a failed or cancelled call may have brought some: release what is there, whatever the
+ * result. What an operation allocates (ZORP_NEW, ZORP_NEW_ARRAY) is yours. Release texts and plain arrays with tessary_free,
+ * arrays of texts with freeStringList, attribute lists with freeTessaryAttributes (all in misc.h), and other records with
+ * their family's own operation. Never use free.
+ *
+ * Copies and releases. A copy (ZORP_COPY) is yours, and shares nothing with its source but the fields marked ZORP_ORIGINAL. Set
+ * the place for it to NULL first; what it held isn't released. A NULL source gives NULL, a NULL place is -1, and a lack of
+ * memory is -3 and leaves NULL. A release (ZORP_RELEASE) accepts NULL. Never give it an event that a callback received, only a
+ * copy of one. Neither talks to a server, yet unless ZORP_UNCHECKED they refuse a server handle whose connection is down, and
+ * then do nothing. A NULL server handle always serves.
+ *
+ * Threads. Any number of threads may call on one server handle at once, and wait for, ask or cancel one ticket. None may
+ * begin to use a handle or a ticket while another disconnects or destroys it. Records, lists and outputs have no lock.
+ * Callbacks run beside the application's own threads:
+ *  - those of subscriptions on one thread of the library for each server handle, one at a time and in the order of the
+ *    events, so a slow one holds up that handle's other events;
+ *  - those of a search for servers on the thread that runs it: the caller's without a ticket, else one of the library;
+ *  - those of a ticket one at a time, on the thread that advances or ends its call, or on the registering thread, before
+ *    the registration returns, when they are due already.
+ *
+ * Versions. Each family's interface has a version. ..._client_api_version gives the library's, and ..._query_api_version asks
+ * for the server's. That one has no result: when it fails the numbers stay as they were, so set them to 0 first.
+ *
+ * The call trace. With the environment variable ZORP_TRACE set to "stdout", "stderr" or a file's path, every call is written
+ * there with its arguments, outputs and result. Passwords and keys never are. */
 #ifndef ZORP10_COMMON_H
 #define ZORP10_COMMON_H
 
@@ -28,9 +68,10 @@ typedef uint64_t uint64;
 typedef float float32;
 typedef uint8_t boolean; /* 0 is false, everything else true */
 
-#define MSWSTDCALL
+#define MSWSTDCALL /* the calling convention of callbacks: the usual one */
 
-/* What every operation answers: 0 for success, a negative code for a failure. */
+/* 0 for success, a negative code for a failure. trpc_enum_TessaryResult_get_name and trpc_enum_TessaryResult_get_description
+ * put one into words; some descriptions hold HTML. */
 typedef enum TessaryResult ZORP_INT32_ENUM {
     TESSARY_RESULT_OK = 0 ZORP_MEANS("Operation completed successfully."),
     TESSARY_RESULT_BAD_PARAM = -1 ZORP_MEANS("Unacceptable parameter was passed in the call."),
@@ -216,25 +257,17 @@ typedef enum TessaryResult ZORP_INT32_ENUM {
     TESSARY_RESULT_IMPOSE_TEMPLATE_NOT_LOCKED = -1303 ZORP_MEANS("The imposition template must be locked before it can be changed.")
 } TessaryResult;
 
-/* Threads. Any number of threads may call on one server handle at once, and wait for, ask or cancel one ticket. None may
- * begin to use a handle or a ticket while another disconnects or destroys it. Records, lists and outputs have no lock.
- * Callbacks run beside the application's own threads:
- *  - those of subscriptions on one thread of the library for each server handle, one at a time and in the order of the
- *    events, so a slow one holds up that handle's other events;
- *  - those of a search on the thread that runs it: the caller's without a ticket, else one of the library;
- *  - those of a ticket one at a time, on the thread that advances or ends its call, or on the registering thread, before
- *    the registration returns, when they are due already. */
-
 typedef struct TessaryServerHandle TessaryServerHandle;
 
-/* One connection to one print server. A zeroed record is ready for a connect operation. Only the library writes it. */
+/* One connection to one print server; see init.h. Only the library writes it. It is known by its address, so a record that
+ * has been copied or moved is no handle. */
 struct TessaryServerHandle {
     char *hostname;
-    char *username;
+    char *username;        /* as the server's directory knows the user; "guest" when none was given */
     char *password;
-    int32 uid;             /* the core's connection number, above 0 while connected */
-    int32 timeout_seconds; /* for each remote call; 0 or less: no limit */
-    int32 trpc_version;
+    int32 uid;             /* the connection's number; a reconnection changes it */
+    int32 timeout_seconds; /* for each request; 0 or less: no limit */
+    int32 trpc_version;    /* of the protocol, as agreed with the server */
     int32 bridge;
     int32 dedicated_thread;
     int32 encrypted;
@@ -244,14 +277,17 @@ struct TessaryServerHandle {
     TessaryServerHandle *self; /* the record's own address while the handle is valid */
 };
 
-/* A session with one service of a server. */
+/* A session with one service of a server. The record is yours: the family's open fills it, and its close leaves it as it is.
+ * The library keeps no list of sessions, so it neither closes them at a disconnect nor opens them again after a reconnection;
+ * whether one outlasts its connection is up to the server. An open that is cancelled may still have opened one. */
 typedef struct TessarySessionHandle {
     int32 session_id;
     TessaryServerHandle *server_handle;
 } TessarySessionHandle;
 
-/* A list of attributes: entry i is element i of each array. An array that isn't there is NULL; so is a key, a value or
- * a nested list that isn't there. The list owns all of it; freeTessaryAttributes releases it at every depth. */
+/* A list of attributes: entry i is element i of each array. Any of the arrays may be NULL, and so may a key, a value or an
+ * entry's nested list in subattrs. A list from the library owns all of it; misc.h has what changes, copies and releases one.
+ * A list that is only an input may lie anywhere and point to your own arrays. */
 typedef struct TessaryAttributes TessaryAttributes;
 struct TessaryAttributes {
     ZORP_ARRAY(char *, keys, num_attributes);
@@ -261,7 +297,7 @@ struct TessaryAttributes {
     int32 num_attributes;
 };
 
-/* A call that runs in the background. NB_zero prepares one. */
+/* Stands for a call that runs in the background; see nb.h. */
 typedef struct TessaryNBTicket {
     int64 ID; /* -1: not in use */
     TessaryServerHandle *server_handle;

@@ -1,4 +1,7 @@
-/* What a server offers. Entry i of every array in a call belongs to the same feature. */
+/* What a server offers: its features and its options, each a name with a value. They need a connection, but no session.
+ * Which ones there are, and what their texts mean, is up to the server.
+ *
+ * Release each array with freeStringList and *num_features. Any text in it may be NULL. */
 #ifndef ZORP10_FEAT_H
 #define ZORP10_FEAT_H
 
@@ -20,6 +23,7 @@ ZORP_REMOTE TessaryResult FEAT_getFeatureOptions(
     ZORP_OUT int32 *num_features,
     ZORP_TICKET);
 
+/* The options with the date on which each one expires, in the server's own form; NULL for one that has none. */
 ZORP_REMOTE TessaryResult FEAT_getFeatureOptionsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, features, num_features),
@@ -28,13 +32,15 @@ ZORP_REMOTE TessaryResult FEAT_getFeatureOptionsEx(
     ZORP_OUT int32 *num_features,
     ZORP_TICKET);
 
+/* The value of one feature; release it with tessary_free. The result for an unknown key is the server's. */
 ZORP_REMOTE TessaryResult FEAT_getFeatureValue(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *key,
     ZORP_NEW char **value,
     ZORP_TICKET);
 
-/* The interface's version, the library's and the server's. */
+/* --- Versions. */
+
 ZORP_VERSION(2, 4) void FEAT_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,

@@ -1,5 +1,15 @@
-/* Files on the print server: sessions on its file system, transfers, listings and drive events. Paths on the server are
- * passed on as they are. */
+/* Files on the print server's disks. The usual course:
+ *
+ *     FT_openSession        on a connected handle
+ *     FT_mktmpdir           if you need a place of your own
+ *     FT_putFile ...        any number of transfers, listings and changes
+ *     FT_rmrfdir            nobody else removes that place
+ *     FT_closeSession
+ *
+ * Paths on the server go to it as they are, unchecked, and the result for one that is missing or not allowed is the server's.
+ * Lengths and offsets count bytes.
+ *
+ * Sections: Sessions; Whole files; Blocks of a file; Single files; Locks; Directories; Drive events; Versions. */
 #ifndef ZORP10_FT_H
 #define ZORP10_FT_H
 
@@ -24,22 +34,24 @@ typedef enum TessaryFileAttributeMask ZORP_INT32_ENUM {
 } TessaryFileAttributeMask;
 ZORP_LOOKUPS(TessaryFileAttributeMask);
 
-/* A directory's listing. Entry i of each array belongs to the same file. A listing with entries has all four. */
+/* A directory's listing. A name may be NULL. The order of the entries, whether "." and ".." are among them, and the units of
+ * times and sizes are the server's. */
 struct TessaryDirList {
     ZORP_REQUIRED ZORP_ARRAY(char *, elements, num_elements);  /* names, without the directory's path */
     ZORP_REQUIRED ZORP_ARRAY(int32, attributes, num_elements); /* bits of TessaryFileAttributeMask */
-    ZORP_REQUIRED ZORP_ARRAY(int64, mtime, num_elements);
+    ZORP_REQUIRED ZORP_ARRAY(int64, mtime, num_elements);      /* of the last change */
     ZORP_REQUIRED ZORP_ARRAY(int64, fsize, num_elements);
     int32 num_elements;
 };
 
 /* A drive of the server has changed. */
 struct TessaryFTDriveEvent {
-    char *drivename;
-    int32 action;
+    char *drivename; /* may be NULL */
+    int32 action;    /* the server's own code */
 };
 
-/* Sessions. */
+/* --- Sessions. They log in as the connection's user. */
+
 ZORP_CLIENT TessaryResult FT_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -47,11 +59,13 @@ ZORP_CLIENT TessaryResult FT_openSession(
 
 ZORP_REMOTE TessaryResult FT_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Whole files. Their tickets show the progress, except for FT_streamFile. */
+/* --- Whole files. They travel in pieces of 128 KiB, and after each the ticket shows the progress and a cancel is noticed. What
+ * has arrived stays after a failure or a cancel. A server without the 64-bit calls ends a file beyond 2 GiB with
+ * TESSARY_RESULT_OFFSET_OUT_OF_RANGE. The variants with utf8_path do just the same: no path is converted. */
 
 /* An upload first deletes the file that is already there; if the server refuses that, the refusal is the result and nothing
- * is written. An empty local file has nothing to write, so it leaves no file on the server at all. A cancelled upload leaves
- * the pieces sent so far. */
+ * is written. An empty local file has nothing to write, so it leaves no file on the server at all. A local file that can't be
+ * opened is TESSARY_RESULT_FILE_NOT_FOUND and deletes nothing; one that can't be read is -3. */
 ZORP_CLIENT TessaryResult FT_putFile(
     TessarySessionHandle *handle,
     const char *localFileName,
@@ -65,17 +79,19 @@ ZORP_CLIENT TessaryResult FT_putFileEx(
     const char *remoteFileName,
     ZORP_TICKET);
 
-/* Faster than FT_putFile where the server takes one-way writes, but the server doesn't confirm what it got. It
- * ends with an empty write, of which a server may make an empty file. */
+/* Faster than FT_putFile where the server takes one-way writes, but 0 then only says that all was sent: you don't hear of a bad
+ * path or a full disk. It ends with an empty write, of which a server may make an empty file. */
 ZORP_CLIENT TessaryResult FT_pushFile(
     TessarySessionHandle *handle,
     const char *localFileName,
     const char *remoteFileName,
     ZORP_TICKET);
 
-/* Whether the server could keep what was written. */
+/* Whether the server could keep what the session has written. FT_putFile asks by itself. */
 ZORP_REMOTE TessaryResult FT_checkError(TessarySessionHandle *handle, ZORP_TICKET);
 
+/* A download creates or empties the local file once the server has told the remote one's length, so a missing remote file leaves
+ * it alone. Local failures are TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH for the open, TESSARY_RESULT_DISK_FULL, and else -3. */
 ZORP_CLIENT TessaryResult FT_getFile(
     TessarySessionHandle *handle,
     const char *remoteFileName,
@@ -89,17 +105,23 @@ ZORP_CLIENT TessaryResult FT_getFileEx(
     boolean utf8_path,
     ZORP_TICKET);
 
-/* The server sends the file without being asked for each piece. A session carries one such file at a time. After a failure
- * the server may still be sending: go on with another session. Unlike FT_getFile it shows no progress, notices a cancel
- * only when it has ended, and is one remote call, so the whole file must be sent within the handle's timeout. The local
- * file is emptied first, also when the remote one turns out to be missing. */
+/* A download in which the server sends the file without being asked for each piece. It shows no progress, notices a cancel only
+ * when it has ended, and is one request, so the whole file must be sent within the handle's timeout. The local file is emptied
+ * first, also when the remote one turns out to be missing. One that can't be opened is TESSARY_RESULT_BAD_PATH; one that can't
+ * be written is TESSARY_RESULT_GENERAL_FAILURE, or -103 while the server is still sending.
+ *
+ * A session carries one such file at a time. After a failure the server may still be sending: go on with another session. */
 ZORP_CLIENT TessaryResult FT_streamFile(
     TessarySessionHandle *handle,
     const char *remoteFileName,
     const char *localFileName,
     ZORP_TICKET);
 
-/* Blocks. A write creates the file if need be, overwrites in place and never shortens it. */
+/* --- Blocks of a file. FT_write and FT_read work in pieces, with progress and a cancel as for whole files; a length below 1 is
+ * -1, and a piece that would begin at 2 GiB or beyond is TESSARY_RESULT_OFFSET_OUT_OF_RANGE. The two with "64" reach any offset,
+ * but make a single request, of less than 256 MiB, and older servers answer them with -100. */
+
+/* A write creates the file if need be, overwrites in place and never shortens it. */
 ZORP_CLIENT TessaryResult FT_write(
     TessarySessionHandle *handle,
     const char *remoteFileName,
@@ -116,7 +138,8 @@ ZORP_CLIENT TessaryResult FT_write64(
     int32 length,
     ZORP_TICKET);
 
-/* *length is the room in buf, then the number of bytes read; 0 at the file's end. */
+/* *length is the room in buf, then the number of bytes read: 0 at the file's end. FT_read goes on until buf is full or the file
+ * ends, and its count holds after a failed piece too. FT_read64 gives what the server sends at once, which may be less. */
 ZORP_CLIENT TessaryResult FT_read(
     TessarySessionHandle *handle,
     const char *remoteFileName,
@@ -137,7 +160,9 @@ ZORP_REMOTE ZORP_ROOM TessaryResult FT_read64(
 ZORP_CLIENT TessaryResult FT_open(TessarySessionHandle *handle, const char *remoteFileName, ZORP_TICKET);
 ZORP_CLIENT TessaryResult FT_close(TessarySessionHandle *handle, const char *remoteFileName, ZORP_TICKET);
 
-/* One file. */
+/* --- Single files. */
+
+/* For a file of 2 GiB or more only the second can be right; older servers answer it with -100. */
 ZORP_REMOTE TessaryResult FT_getFileLength(
     TessarySessionHandle *handle,
     const char *remoteFileName,
@@ -157,6 +182,7 @@ ZORP_REMOTE TessaryResult FT_fileExists(
     ZORP_OUT boolean *fileExists,
     ZORP_TICKET);
 
+/* Both paths are on the server, which decides whether a destination that exists is replaced. */
 ZORP_REMOTE TessaryResult FT_copy(
     TessarySessionHandle *handle,
     const char *remoteFileNameSource,
@@ -170,26 +196,34 @@ ZORP_REMOTE TessaryResult FT_move(
     ZORP_TICKET);
 
 ZORP_REMOTE TessaryResult FT_delete(TessarySessionHandle *handle, const char *remoteFileName, ZORP_TICKET);
+
+/* --- Locks. What a lock keeps others from, and when it lapses, is up to the server: the library neither heeds nor clears one.
+ * A file that is locked already may give TESSARY_RESULT_FILE_LOCKED. */
+
 ZORP_REMOTE TessaryResult FT_lockFile(TessarySessionHandle *handle, const char *filename, ZORP_TICKET);
 ZORP_REMOTE TessaryResult FT_unlockFile(TessarySessionHandle *handle, const char *filename, ZORP_TICKET);
 
+/* Whether the file is locked shows only in the result, whose codes are the server's. *mySelf: the lock is your own. */
 ZORP_REMOTE TessaryResult FT_isFileLocked(
     TessarySessionHandle *handle,
     const char *filename,
     ZORP_OUT boolean *mySelf,
     ZORP_TICKET);
 
-/* Directories. */
+/* --- Directories. */
 
-/* One level at a time. */
+/* Make one level at a time, and ask FT_fileExists first: a server may refuse a directory that is there. */
 ZORP_REMOTE TessaryResult FT_mkdir(TessarySessionHandle *handle, const char *dirName, ZORP_TICKET);
 
-/* With everything in it. */
+/* Removes a directory with everything in it. */
 ZORP_REMOTE TessaryResult FT_rmrfdir(TessarySessionHandle *handle, const char *dirName, ZORP_TICKET);
 
-/* A file's name can be put right behind *dirName. */
+/* Makes a new directory. A file's name can be put right behind *dirName, without a separator. Remove the directory with
+ * FT_rmrfdir, and release the text with tessary_free. */
 ZORP_REMOTE TessaryResult FT_mktmpdir(TessarySessionHandle *handle, ZORP_NEW char **dirName, ZORP_TICKET);
 
+/* All entries, or num_entries of them from offset on; FT_getDirListSize tells how many there are. Release a listing with
+ * FT_freeDirList. */
 ZORP_REMOTE TessaryResult FT_dirList(
     TessarySessionHandle *handle,
     const char *remoteDirName,
@@ -210,13 +244,16 @@ ZORP_REMOTE TessaryResult FT_getDirListSize(
     ZORP_OUT int32 *num_elements,
     ZORP_TICKET);
 
-/* Releases the listing with its names and arrays. After a disconnect, pass a NULL server handle. */
+/* Best given a NULL server handle: with one whose connection is down it releases nothing. */
 ZORP_RELEASE TessaryResult FT_freeDirList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryDirList *dirlist,
     ZORP_TICKET);
 
-/* Drive events, until the ticket is cancelled. A record is only lent to the callback; duplicate it to keep it. */
+/* --- Drive events. */
+
+/* Every change of any of the server's drives; the session only names the connection. Nothing tells when the subscription
+ * stands. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult FT_getDriveEvents(
     TessarySessionHandle *handle,
     ZORP_REQUIRED void (MSWSTDCALL *callback)(TessaryFTDriveEvent *, void *),
@@ -231,7 +268,8 @@ ZORP_COPY ZORP_KEEPS_PLACE void FT_duplicateDriveEvent(
 
 ZORP_RELEASE void FT_freeDriveEvent(TessaryFTDriveEvent *evt);
 
-/* The interface's version, the library's and the server's. */
+/* --- Versions. */
+
 ZORP_VERSION(1, 12) void FT_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,

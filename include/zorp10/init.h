@@ -1,4 +1,23 @@
-/* Connections to print servers: open, watch, adjust and close them. */
+/* Connections to print servers. The usual course:
+ *
+ *     TessaryServerHandle *server = NULL;
+ *     INIT_connect("press.example", "ann", "secret", "my application", NULL, "trpc/ssl", -1, -1, 30, 1, 0, &server, NULL);
+ *     ...                                       sessions and calls, from any number of threads
+ *     INIT_disconnect(server, NULL);
+ *
+ * An automatic connection re-establishes itself when it breaks. Its connect call runs for as long as it lives:
+ *
+ *     NB_zero(&keeper);
+ *     INIT_connect(..., 30, 0, 1, &server, &keeper);
+ *     INIT_waitForServerReady(&server, &keeper, NULL);
+ *     ...
+ *     NB_cancel_block_destroy(&keeper);         or INIT_disconnect; either leaves server NULL
+ *
+ * A call that begins while any connection is down fails at once with -9. One that is under way when an automatic connection
+ * breaks is tried again from its start every two seconds, until the handle's timeout has passed; those marked ZORP_ONCE aren't.
+ *
+ * Sections: Connecting; Disconnecting; The state of a connection; Time limits; Options; The call trace of one connection;
+ * Versions. */
 #ifndef ZORP10_INIT_H
 #define ZORP10_INIT_H
 
@@ -6,16 +25,42 @@
 
 ZORP_BEGIN
 
-/* Connect with a handle that the library allocates. INIT_disconnect closes it and releases it. protocol is "trpc" (also
- * meant by NULL), "fulltrpc", "fulltrpcorrqm" or "plq4", with "/ssl" behind it to insist on TLS or "/sslopt" to try it
- * first. A port, a trpc_version or a timeout below 0 leaves the choice to the library. username and password may be
- * NULL: then nobody is logged in. max_tries 0 means no limit. With auto_reconnect the call goes on for as long as the
- * connection, and its texts must stay in place as long: give it a ticket, and cancel that to end both. It also ends when
- * the server refuses to take the user back or max_tries run out. *server_handle is NULL then, and calls on the old
- * handle are refused until the ticket is destroyed. If another call is running on the handle at that moment, the result
- * is TESSARY_RESULT_BUSY in place of the reason, and the handle stays and still wants its INIT_disconnect. An automatic
- * connection's handle is there, and can be disconnected, from before its first attempt; any other only once it is
- * connected. */
+/* --- Connecting. */
+
+/* Connects with a handle that the library allocates, and that INIT_disconnect releases. A failure leaves nothing to release.
+ *
+ *   hostname          a name or an address, of at most 255 characters
+ *   username          NULL or empty: nobody logs in. A user of a domain is "domain/:name". Sessions are opened with the same
+ *                     name and password, for NULL as "guest"
+ *   application_name  what the server is told; for NULL the environment variable "_". It and the key may be NULL
+ *   protocol          "trpc" takes any server, and NULL any with a protocol version from 11 on. "fulltrpc" and "fulltrpcorrqm"
+ *                     also insist that it has finished starting and has its job, accounting, font, print and device services;
+ *                     to see that, a job may be made and cancelled on "hold". "plq4" further wants the feature "VUSK_CODEBASE".
+ *                     Append "/ssl" to insist on TLS, or "/sslopt" to try it first and then go without: on the port
+ *                     10000 below, if there is one
+ *   port              below 0: 8021, with TLS 18021. The environment variable TRPCPORT, else TRPC_PORT, overrides any port
+ *   trpc_version      the protocol version to ask for, up to 20; 0 or less: the newest that both sides have
+ *   timeout_seconds   for most steps of the connect (the login has 128), and then the handle's timeout. 0 or less: 128 for
+ *                     the steps, and no limit afterwards
+ *   max_tries         attempts, with pauses that grow from a quarter of a second to two; 0: no limit; below 0: two, or with
+ *                     auto_reconnect no limit. A refused login ends them. So does a cancel, but the attempt under way
+ *                     may still succeed
+ *
+ * TESSARY_RESULT_HOST_NOT_FOUND is for an unknown name, TESSARY_RESULT_ACCESS_DENIED for a refused login, and -9 for a server
+ * that can't be reached, isn't trusted or doesn't meet the protocol. TESSARY_RESULT_BUSY and
+ * TESSARY_RESULT_AUTH_NOT_AVAILABLE say that it can't log anybody in. TLS trusts the certificates that OpenSSL does.
+ *
+ * With auto_reconnect give the call a ticket, and keep its texts and the variable *server_handle in place until it has ended.
+ * The handle is there, and can be disconnected, from before the first attempt. The ticket's count rises by 1 whenever the
+ * connection has been made, and max_tries holds for each time. The call ends with
+ *
+ *     0, -103   when it is cancelled: 0 while connected, -103 during attempts
+ *     -102      when max_tries have run out
+ *     the server's refusal, when it doesn't take the user (back)
+ *
+ * *server_handle is NULL then, and calls on the old handle get -12 until the ticket is destroyed, which releases it. But if
+ * another call is running on the handle at that moment, the result is TESSARY_RESULT_BUSY in place of the reason, and the
+ * handle stays and still wants its INIT_disconnect. */
 ZORP_CLIENT TessaryResult INIT_connect(
     const char *hostname,
     const char *username,
@@ -31,7 +76,7 @@ ZORP_CLIENT TessaryResult INIT_connect(
     ZORP_OUT TessaryServerHandle **server_handle,
     ZORP_TICKET);
 
-/* User name and password are UTF-8. */
+/* The same for an application whose texts, the login included, are UTF-8. The server is told so where it can take that. */
 ZORP_CLIENT TessaryResult INIT_connectUTF8(
     const char *hostname,
     const char *username,
@@ -47,7 +92,7 @@ ZORP_CLIENT TessaryResult INIT_connectUTF8(
     ZORP_OUT TessaryServerHandle **server_handle,
     ZORP_TICKET);
 
-/* connect_without_password has no effect. */
+/* The same two again. "_auto" has nothing to do with auto_reconnect, and connect_without_password has no effect. */
 ZORP_CLIENT TessaryResult INIT_connect_auto(
     const char *hostname,
     const char *username,
@@ -80,7 +125,9 @@ ZORP_CLIENT TessaryResult INIT_connectUTF8_auto(
     ZORP_OUT TessaryServerHandle **server_handle,
     ZORP_TICKET);
 
-/* Connect once, with a handle that the caller provides. INIT_disconnectFromServer closes it. */
+/* These four make one attempt, with a record of yours as the handle. It needn't be initialised, must stay in place, and is
+ * closed with INIT_disconnectFromServer; one that is connected already is refused with -12. The parameters are those of
+ * INIT_connect, with NULL or -1 for what a variant lacks. */
 ZORP_CLIENT TessaryResult INIT_connectToServer(
     const char *hostname,
     const char *username,
@@ -121,42 +168,54 @@ ZORP_CLIENT TessaryResult INIT_connectNonStdWithKey(
     ZORP_OUT TessaryServerHandle *handle,
     ZORP_TICKET);
 
-/* Disconnect. Both answer TESSARY_RESULT_BUSY while other calls run on the handle. */
+/* --- Disconnecting. Close sessions first. While other calls run on the handle, subscriptions included, a disconnect answers
+ * TESSARY_RESULT_BUSY and changes nothing. A connection that has broken still wants its disconnect. */
 
-/* For handles that the library allocated. */
+/* Closes and releases a handle that the library allocated. For an automatic connection it also ends the connect call and
+ * destroys its ticket. */
 ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_disconnect(TessaryServerHandle *handle, ZORP_TICKET);
 
-/* For handles that the caller provided. The record stays the caller's. */
+/* Closes a record of yours, which can then be connected again. */
 ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_disconnectFromServer(TessaryServerHandle *handle, ZORP_TICKET);
 
-/* Every further call on the handle fails, and an automatic connection isn't re-established. It still wants a disconnect.
- * While an automatic connection is down, this call is refused like any other and changes nothing. */
+/* Closes nothing, but every further call on the handle fails with -9, and an automatic connection isn't re-established. It
+ * still wants a disconnect. While an automatic connection is down, this call is refused like any other and changes nothing. */
 ZORP_LOCAL TessaryResult INIT_forceDisconnect(TessaryServerHandle *handle);
 
-/* The state of a connection. */
+/* --- The state of a connection. */
+
+/* 0, or -12 for a handle that is closed, forced down or being re-established. The server isn't asked, so any other connection
+ * that has broken still passes. */
 ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_handleIsValid(TessaryServerHandle *handle, ZORP_TICKET);
 
-/* TESSARY_RESULT_BUSY while some of the server's services are still starting. */
+/* Asks the server. TESSARY_RESULT_BUSY while some of its services are still starting. */
 ZORP_CLIENT TessaryResult INIT_serverIsReady(TessaryServerHandle *handle, ZORP_TICKET);
 
-/* handle is the variable that a running connect fills, connect_nbticket that connect's ticket or NULL. */
+/* Waits, without a time limit, until *handle is connected and its server is ready. handle is the variable that a running connect
+ * fills, connect_nbticket that connect's ticket or NULL. When that connect ends, so does the wait: with its failure, with -103
+ * if it was cancelled, and with 0, ready or not, if it has made a connection that isn't automatic. */
 ZORP_CLIENT TessaryResult INIT_waitForServerReady(
     TessaryServerHandle ** handle,
     TessaryNBTicket *connect_nbticket,
     ZORP_TICKET);
 
-/* Checks over a second connection that the server answers, and returns when it doesn't. */
+/* Checks every poll_seconds (below 1: 24) over a second connection that the server answers within timeout_seconds (below 1:
+ * 96). A sleeping server isn't woken. The call runs until a check fails or its ticket is cancelled, so its result is never 0;
+ * it is TESSARY_RESULT_HOST_UNREACHABLE when the second connection can't be made. */
 ZORP_CLIENT TessaryResult INIT_monitorServer(
     TessaryServerHandle *handle,
     int32 poll_seconds,
     int32 timeout_seconds,
     ZORP_TICKET);
 
-/* Waits until the server's events arrive, for 4 seconds at most. */
+/* Wait until the server's events are seen to arrive, for about 4 seconds or timeout_msec at most. The result is 0 also when
+ * the time is up. Once they have arrived, these return at once until the next reconnection. */
 ZORP_CLIENT TessaryResult INIT_waitForEventChannelInit(TessaryServerHandle *handle, ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult INIT_waitForEventChannelInit2(TessaryServerHandle *handle, int32 timeout_msec, ZORP_TICKET);
 
+/* *protocol_name is "trpc", and *transport "socket", or "lpc" after INIT_useLPC. Release both with tessary_free.
+ * *is_encrypted tells of INIT_encrypt, not of TLS. NULL for what isn't wanted. */
 ZORP_CLIENT TessaryResult INIT_getConnectionVersion(
     TessaryServerHandle *handle,
     ZORP_OUT int32 *protocol_version,
@@ -165,12 +224,15 @@ ZORP_CLIENT TessaryResult INIT_getConnectionVersion(
     ZORP_OUT boolean *is_encrypted,
     ZORP_TICKET);
 
+/* The server's address in numbers, IPv4 or IPv6. Release it with tessary_free. */
 ZORP_LOCAL TessaryResult INIT_getConnectedAddress(TessaryServerHandle *handle, ZORP_OUT char **address);
 
-/* Time limits of remote calls, in seconds. The total limit covers a whole call, the idle limit the server's silence. */
+/* --- Time limits, in seconds; 0 or less: none. They hold for each request, so an operation that makes many may take longer.
+ * The timeout, which the connect sets first, covers a request from start to end. The idle timeout, 8 at first, covers the
+ * server's silence: one that is still at work gives signs of life. Either ends a call with -102. */
+
 ZORP_CLIENT TessaryResult INIT_getTimeout(TessaryServerHandle *handle, ZORP_OUT int32 *timeout_seconds, ZORP_TICKET);
 
-/* 0 or less: no limit. */
 ZORP_CLIENT TessaryResult INIT_setTimeout(TessaryServerHandle *handle, int32 timeout_seconds, ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult INIT_getTimeoutValues(
@@ -181,27 +243,29 @@ ZORP_CLIENT TessaryResult INIT_getTimeoutValues(
 
 ZORP_CLIENT TessaryResult INIT_setIdleTimeout(TessaryServerHandle *handle, int32 timeout_seconds, ZORP_TICKET);
 
-/* Options of a connection. */
+/* --- Options. Unless they say otherwise they last until the disconnect, also over reconnections. */
 
-/* The server checks the new pair first; if it refuses, the old one stays. */
+/* Changes the user for sessions that are opened from now on, and for reconnections. The server checks the new pair first; if
+ * it refuses, the old one stays. Unlike a connect's, the name is sent as it is: AUTH_getAuthIDEx gives the server's form. */
 ZORP_CLIENT TessaryResult INIT_reviseConnection(
     TessaryServerHandle *handle,
     const char *new_username,
     ZORP_MASKED const char *new_password,
     ZORP_TICKET);
 
+/* The two texts are kept with the connection, and no operation sends them. NULL keeps the earlier one. */
 ZORP_CLIENT TessaryResult INIT_setClientVersion(
     TessaryServerHandle *handle,
     const char *client_key,
     const char *client_version,
     ZORP_TICKET);
 
-/* With do_copy, background calls work on copies of their inputs, which the caller may then change or release at
+/* With do_copy, background calls on this handle work on copies of their inputs, which you may then change or release at
  * once. A session record isn't copied: like the handle and the outputs, it must stay in place until the call ends. */
 ZORP_LOCAL TessaryResult INIT_copyNBInputBuffers(TessaryServerHandle *handle, boolean do_copy);
 
-/* Enciphers whole requests, replies and events from now on: also the events of subscriptions that already run, and also
- * after a reconnection. The names of calls and the sizes of messages stay visible.
+/* Enciphers whole requests, replies and events from now on, also the events of subscriptions that already run. The names of
+ * calls and the sizes of messages stay visible. If the server refuses this or INIT_unencrypt, nothing changes.
  *
  * Without it only logins, passwords and keys are enciphered, and AUTH_analyzePasswordEx sends even its password plain,
  * unless the connection has TLS. Either way the cipher keeps out those who listen, not an impostor: only TLS ("/ssl";
@@ -210,23 +274,33 @@ ZORP_CLIENT TessaryResult INIT_encrypt(TessaryServerHandle *handle, ZORP_TICKET)
 
 ZORP_CLIENT TessaryResult INIT_unencrypt(TessaryServerHandle *handle, ZORP_TICKET);
 
-/* The server serves this connection on a thread of its own. Its calls can't be cancelled then; subscriptions can. */
+/* Asks the server to serve this connection on a thread of its own. Its calls can't be cancelled from then on; subscriptions
+ * can. TESSARY_RESULT_BUSY when the server has no thread to spare, -100 for any other failure. After a reconnection the server
+ * isn't asked again, yet cancels stay refused. */
 ZORP_CLIENT TessaryResult INIT_useDedicatedThread(TessaryServerHandle *handle, ZORP_TICKET);
 
-/* Switches calls within this process on or off, for applications that run inside the server. */
+/* For an application that runs in the server's own process (zorpcore.h); any other gets TESSARY_RESULT_ACTION_NOT_SUPPORTED.
+ * ZORP_REMOTE operations without a ticket then call the server's functions directly. A second call switches that off again, and
+ * so does a reconnection. */
 ZORP_CLIENT TessaryResult INIT_useLPC(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Not offered: always TESSARY_RESULT_ACTION_NOT_SUPPORTED. */
 ZORP_CLIENT TessaryResult INIT_usePipe(TessaryServerHandle *handle, ZORP_TICKET);
 
-/* Switches off the detour around the archive fault of older servers. */
+/* Archiving a job (jobm.h) takes a detour around a fault of older servers. This switches the detour off, until the next
+ * reconnection. */
 ZORP_LOCAL TessaryResult INIT_forceUnsafeArchiveBehaviour(TessaryServerHandle *handle);
 
-/* The call trace of one connection. A target is "-", "stderr" or a file's path; NULL takes the process's own. */
+/* --- The call trace of one connection. */
+
+/* The outputs and results of a connection's calls go to a target of its own, at first the process's (common.h), and their
+ * arguments always to the process's. A target is "stdout", "stderr" or a file's path. NULL takes the process's again, or is
+ * TESSARY_RESULT_FILE_NOT_FOUND when that has none. */
 ZORP_PLAIN TessaryResult trpc_blocking_INIT_enableDumpFile(TessaryServerHandle *handle, const char *target);
 ZORP_PLAIN TessaryResult trpc_blocking_INIT_disableDumpFile(TessaryServerHandle *handle);
 
-/* The interface's version. */
+/* --- Versions. */
+
 ZORP_VERSION(1, 4) void INIT_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,

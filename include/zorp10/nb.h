@@ -1,7 +1,27 @@
-/* Tickets: calls that run in the background. Every operation that ends in nbticket waits for its result when it gets
- * NULL there, and otherwise returns as soon as the call has started. The ticket, and whatever the call reads or writes,
- * must then stay in place until the call has ended; NB_destroy waits for that. Prepare a ticket with NB_zero, and
- * destroy it before its next use. */
+/* Tickets: calls that run in the background. An operation that ends in ZORP_TICKET waits for its result when it gets NULL
+ * there. With a ticket it returns at once:
+ *
+ *     TessaryNBTicket ticket;
+ *     NB_zero(&ticket);
+ *     TessaryResult result = FT_putFile(&files, "poster.pdf", "/poster.pdf", &ticket);
+ *     if (result == TESSARY_RESULT_OK) {        it has started; otherwise there is nothing to wait for or destroy
+ *         ...                                   NB_checkTicket, NB_cancel, callbacks
+ *         NB_blockAndCheck(&ticket, &result);   the call's own result
+ *         NB_destroy(&ticket);                  ready for another call
+ *     }
+ *
+ * The ticket, and all that the call reads or writes, must stay in place until the call has ended; INIT_copyNBInputBuffers
+ * lifts that for inputs. A ticket that hasn't been destroyed refuses another call with TESSARY_RESULT_CANNOT_REUSE_NBTICKET.
+ *
+ * A ticket shows progress as a percentage and a count. Long operations such as transfers raise the percentage up to 99, and
+ * every call's reads 100 once it has ended, also after a failure. Where the count means something, the operation says so.
+ *
+ * A subscription (ZORP_SUBSCRIPTION) is a call that hands events to a callback until its ticket is cancelled: start it on a
+ * ticket and end it with NB_cancel_block_destroy. Its result is -103 then, and no callback follows. Until then its handle can't
+ * be disconnected. The callback may make calls and cancel the ticket, but must not wait for it or destroy it, and its event is
+ * only lent. On an automatic connection a subscription goes on after a reconnection, without the events in between.
+ *
+ * The operations here answer -1 for a ticket that is NULL or carries no call. */
 #ifndef ZORP10_NB_H
 #define ZORP10_NB_H
 
@@ -9,53 +29,61 @@
 
 ZORP_BEGIN
 
-/* From start to end. */
+/* --- From start to end. */
+
+/* Prepares a ticket for its first call. Not for one that still carries a call. */
 ZORP_LOCAL TessaryResult NB_zero(TessaryNBTicket *ticket);
 
-/* The result is TESSARY_RESULT_PENDING while the call runs. NULL for what isn't wanted. */
+/* Doesn't wait. *result is TESSARY_RESULT_PENDING while the call runs. NULL for what isn't wanted. */
 ZORP_LOCAL TessaryResult NB_checkTicket(
     TessaryNBTicket *ticket,
     ZORP_OUT float32 *percent,
     ZORP_OUT int32 *count,
     ZORP_OUT TessaryResult *result);
 
+/* Both wait for the call's end and for the ticket's callbacks. Their own result only says whether that worked: the call's is
+ * in *result. */
 ZORP_LOCAL TessaryResult NB_block(TessaryNBTicket *ticket);
-
-/* Waits, then gives the call's result. The operation's own result only says whether that worked. */
 ZORP_LOCAL TessaryResult NB_blockAndCheck(TessaryNBTicket *ticket, ZORP_OUT TessaryResult *result);
 
+/* Waits until the ticket has advanced by either increment, counted from where the last such wait ended, or from the call's
+ * start. An increment of 0 isn't watched. -1 when the call ends or is cancelled first. */
 ZORP_LOCAL TessaryResult NB_waitForProgress(
     TessaryNBTicket *ticket,
     float32 percent_increment,
     int32 count_increment);
 
-/* The call ends with TESSARY_RESULT_CANCELED as soon as it notices. On a connection with a dedicated thread only a
- * subscription can be cancelled: for any other running call the answer is TESSARY_RESULT_BUSY. */
+/* Doesn't wait. A call on a server ends with -103 as soon as it notices, even if the server has done the work; nothing is
+ * undone unless the operation says so. On a connection with a dedicated thread only a subscription can be cancelled: for any
+ * other running call the answer is TESSARY_RESULT_BUSY. */
 ZORP_LOCAL TessaryResult NB_cancel(TessaryNBTicket *ticket);
 
-/* Waits for the call to end. */
+/* Both wait for the call's end and make the ticket ready for another, so take the call's result first. The second cancels the
+ * call before it waits. */
 ZORP_LOCAL TessaryResult NB_destroy(TessaryNBTicket *ticket);
-
 ZORP_LOCAL TessaryResult NB_cancel_block_destroy(TessaryNBTicket *ticket);
 
-/* Gives the ticket up without waiting: it may carry another call at once. */
+/* Gives the ticket up without waiting: it may carry another call at once. The call goes on, and still needs its inputs, its
+ * outputs and its handle. */
 ZORP_LOCAL TessaryResult NB_abandon(TessaryNBTicket *ticket);
 
-/* Callbacks. Each gets its local_state. */
+/* --- Callbacks. Register them once the call has started: what is due by then is made up for. Each gets its local_state as
+ * the char *, and may use its ticket. A ticket has one of each kind, and a new one takes the old one's place. */
 
-/* Called when the call has ended. */
+/* Called once, when the call has ended. */
 ZORP_LOCAL TessaryResult NB_registerCallback(
     TessaryNBTicket *ticket,
     void * local_state,
     void (MSWSTDCALL *callback)(char *));
 
-/* A second one of the same kind. */
+/* A second one for the end, called after the first. */
 ZORP_LOCAL TessaryResult NB_registerAuxCallback(
     TessaryNBTicket *ticket,
     void * local_state,
     void (MSWSTDCALL *callback)(char *));
 
-/* Called whenever the ticket has advanced by one of the steps. A step of 0 isn't watched. */
+/* Called whenever the ticket has advanced by either step, and once more when the call has ended. A step of 0 isn't watched.
+ * NB_checkTicket tells it how far the call is. */
 ZORP_LOCAL TessaryResult NB_registerProgressCallback(
     TessaryNBTicket *ticket,
     float32 percent_step,
@@ -63,18 +91,20 @@ ZORP_LOCAL TessaryResult NB_registerProgressCallback(
     void * local_state,
     void (MSWSTDCALL *callback)(char *));
 
-/* Work of the application's own on a ticket. */
+/* --- Work of your own on a ticket. */
 
-/* Runs callback(local_state) on a thread of the library. What it returns is the ticket's result. */
+/* Runs callback(local_state) on a thread of the library. What it returns is the call's result, also after a cancel. */
 ZORP_CLIENT ZORP_WORKER TessaryResult NB_spawn(
     TessaryResult (MSWSTDCALL *callback)(void *),
     void * local_state,
     ZORP_TICKET);
 
-/* Both values are absolute and only ever rise. TESSARY_RESULT_CANCELED asks the caller to stop. */
+/* For such work to report how far it is; hand it the ticket in its local_state. Both values are absolute, and one that is lower
+ * than the ticket's is ignored. -103 says that the ticket has been cancelled, but only when one of the values is higher. */
 ZORP_LOCAL TessaryResult NB_updateProgress(TessaryNBTicket *ticket, float32 percent, int32 count);
 
-/* The interface's version. */
+/* --- Versions. */
+
 ZORP_VERSION(2, 0) void NB_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
