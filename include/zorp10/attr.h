@@ -420,7 +420,7 @@ ZORP_REMOTE TessaryResult ATTR_setValues(
     TessarySessionHandle *handle,
     int32 device_index,
     const char *key,
-    ZORP_ARRAY(char *, values, num_values),
+    ZORP_REQUIRED ZORP_ARRAY(char *, values, num_values),
     int32 num_values,
     ZORP_TICKET);
 
@@ -428,7 +428,7 @@ ZORP_REMOTE TessaryResult ATTR_setTessaryValues(
     TessarySessionHandle *handle,
     int32 device_index,
     const char *key,
-    ZORP_ARRAY(TessaryValue *, values, num_values),
+    ZORP_REQUIRED ZORP_ARRAY(TessaryValue *, values, num_values),
     int32 num_values,
     ZORP_TICKET);
 
@@ -436,7 +436,7 @@ ZORP_REMOTE TessaryResult ATTR_setTessaryValuesEx(
     TessarySessionHandle *handle,
     int32 device_index,
     const char *key,
-    ZORP_ARRAY(TessaryValue *, values, num_values),
+    ZORP_REQUIRED ZORP_ARRAY(TessaryValue *, values, num_values),
     ZORP_ARRAY(TessaryAttributeFlag, flags, num_values),
     int32 num_values,
     ZORP_TICKET);

@@ -104,6 +104,19 @@ TEST_F(Schema, EditsShowInTheKey)
     EXPECT_THAT(values(), ElementsAre("A/1", "B/16"));
 }
 
+// The server would take the missing array for "no values", and empty the key.
+TEST_F(Schema, AReplacementThatCountsValuesButLacksThemIsNotSent)
+{
+    TessaryAttributeFlag flags[] = {TESSARY_ATTR_FLAG_CURRENT};
+    EXPECT_EQ(ATTR_setValues(session, 1, "Duplex", nullptr, 1, nullptr), -88);
+    EXPECT_EQ(ATTR_setTessaryValues(session, 1, "Duplex", nullptr, 1, nullptr), -88);
+    EXPECT_EQ(ATTR_setTessaryValuesEx(session, 1, "Duplex", nullptr, flags, 1, nullptr), -88);
+    EXPECT_THAT(values_on(settings, 1, "Duplex"), ElementsAre("No/3", "Yes/0"));
+
+    EXPECT_EQ(ATTR_setValues(session, 1, "Duplex", nullptr, 0, nullptr), 0);
+    EXPECT_THAT(values_on(settings, 1, "Duplex"), IsEmpty());
+}
+
 TEST_F(Schema, GeneratedSettingsFillTheCallersRecordEvenWhenNoneCome)
 {
     auto *const record = static_cast<TessaryAttributes *>(tessary_malloc(sizeof(TessaryAttributes)));
