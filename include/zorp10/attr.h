@@ -1,17 +1,18 @@
-/* Attributes: the settings that the server keeps for each print device. A scope holds keys; a key has values, one of
- * them its current default; a value can hold further keys.
+/* The settings that the server keeps for each print device. A scope holds keys; a key has values, one of them its current
+ * default; a value can hold further keys. The usual course:
  *
- * The usual course: ATTR_openSession, ATTR_getScopes, ATTR_getAttributeKeys and ATTR_getAttributeValues to see what there
- * is, ATTR_checkConstraint, ATTR_setDefault, ATTR_closeSession. Servers answer TESSARY_RESULT_BAD_DEVICE_INDEX,
- * _NO_SUCH_SCOPE, _KEY_NOT_FOUND and _VALUE_NOT_FOUND for what they don't have.
+ *     ATTR_openSession          on a connected handle
+ *     ATTR_getScopes            then ATTR_getAttributeKeys and ATTR_getAttributeValues, to see what there is
+ *     ATTR_checkConstraint      whether a value goes with the other settings
+ *     ATTR_setDefault
+ *     ATTR_closeSession
  *
- * What an operation returns is the caller's, and outlives the session. Release a text, and an array of numbers or
- * booleans, with tessary_free, an array of texts with freeStringList and its count, a list with freeTessaryAttributes.
- * Outputs are written as the server's reply has them, whatever its result: set them to NULL and 0 first, and release
- * what isn't NULL afterwards. The arrays of one call run in parallel.
+ * Devices are numbered as in dev.h. For what they don't have, servers answer TESSARY_RESULT_BAD_DEVICE_INDEX,
+ * _NO_SUCH_SCOPE, _KEY_NOT_FOUND and _VALUE_NOT_FOUND. What an operation returns outlives the session; common.h tells how
+ * to release it. The arrays of one call run in parallel: element i of each belongs to the same key or value.
  *
- * Copies and releases need no server, yet with a handle whose connection is down they answer
- * TESSARY_RESULT_CONNECTION_FAILED and do nothing. With a NULL server handle they always work, also after a disconnect. */
+ * Sections: sessions, what can be set, copying and releasing trees, defaults, defaults as booleans, factory defaults,
+ * constraints, one value of a key, several values of a key, export and import, what the server derives, events, versions. */
 #ifndef ZORP10_ATTR_H
 #define ZORP10_ATTR_H
 
@@ -33,7 +34,7 @@ typedef enum TessaryAttributeType ZORP_INT32_ENUM {
 } TessaryAttributeType;
 ZORP_LOOKUPS(TessaryAttributeType);
 
-/* What is to be said of a value, in any combination. */
+/* What is to be said of a value: bits, in any combination. The lookups know only the single ones. */
 typedef enum TessaryAttributeFlag ZORP_INT32_ENUM {
     TESSARY_ATTR_FLAG_CURRENT = 1 ZORP_MEANS("A value marked with this flag indicates it is the current default. <br><br>Initially, all attribute values marked with the <b>TESSARY_ATTR_FLAG_FACTORY</b> flag also are marked with the <b>TESSARY_ATTR_FLAG_CURRENT</b> flag. However, the current default can be modified by calling <a href=ATTR_setDefault.detail.html>ATTR_setDefault()</a>. To check the flag type, call  <a href=ATTR_getAttributeValues.detail.html>ATTR_getAttributeValues()</a>."),
     TESSARY_ATTR_FLAG_FACTORY = 2 ZORP_MEANS("A value marked with this flag indicates it is the factory default."),
@@ -61,8 +62,8 @@ typedef enum TessaryScopeEventType ZORP_INT32_ENUM {
 } TessaryScopeEventType;
 ZORP_LOOKUPS(TessaryScopeEventType);
 
-/* A key with its values, and a value with the keys below it, to any depth. Everything in a tree belongs to its top.
- * In a server's tree any pointer may be NULL, whatever the counts say. */
+/* A key with its values, and a value with the keys below it, to any depth. Their attributes describe them, such as the size
+ * of a paper. Everything in a tree belongs to its top. In a server's tree any pointer may be NULL, whatever the counts say. */
 struct TessaryKey {
     char *name;
     TessaryAttributes *attributes;
@@ -107,7 +108,9 @@ struct TessaryScopeEvent {
     char *new_value;
 };
 
-/* Sessions. The open logs in with the connection's name and password. */
+/* --- Sessions. */
+
+/* Logs in as the connection's user. A cancel doesn't stop it: after -103 the session may be open. */
 ZORP_CLIENT TessaryResult ATTR_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -115,8 +118,9 @@ ZORP_CLIENT TessaryResult ATTR_openSession(
 
 ZORP_REMOTE TessaryResult ATTR_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* What can be set. Outputs that aren't wanted may be NULL, but an array needs its count. A text of scopes names all the
- * scopes of one key, in the server's notation. The Ex forms give whole trees in place of names. */
+/* --- What can be set. Outputs that aren't wanted may be NULL, but an array needs its count. */
+
+/* A scope is a category of keys. A key may be in several. */
 ZORP_REMOTE TessaryResult ATTR_getScopes(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -124,6 +128,7 @@ ZORP_REMOTE TessaryResult ATTR_getScopes(
     ZORP_OUT int32 *num_scopes,
     ZORP_TICKET);
 
+/* The names of the groups that a scope has. */
 ZORP_REMOTE TessaryResult ATTR_getGroups(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -132,6 +137,7 @@ ZORP_REMOTE TessaryResult ATTR_getGroups(
     ZORP_OUT int32 *num_groups,
     ZORP_TICKET);
 
+/* The names of a scope's keys. Each text of scopes names all the scopes of its key, in the server's notation. */
 ZORP_REMOTE TessaryResult ATTR_getAttributeKeys(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -142,7 +148,7 @@ ZORP_REMOTE TessaryResult ATTR_getAttributeKeys(
     ZORP_OUT int32 *num_keys,
     ZORP_TICKET);
 
-/* Release each key with ATTR_freeKey, then the array with tessary_free. */
+/* The same with whole trees in place of names. Release each with ATTR_freeKey, then the array with tessary_free. */
 ZORP_REMOTE TessaryResult ATTR_getAttributeKeysEx(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -152,7 +158,7 @@ ZORP_REMOTE TessaryResult ATTR_getAttributeKeysEx(
     ZORP_OUT int32 *num_keys,
     ZORP_TICKET);
 
-/* Release the key with ATTR_freeKey. */
+/* One key's tree, and the text of its scopes. Release the tree with ATTR_freeKey. */
 ZORP_REMOTE TessaryResult ATTR_getAttributeKey(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -161,6 +167,7 @@ ZORP_REMOTE TessaryResult ATTR_getAttributeKey(
     ZORP_NEW char **scopes,
     ZORP_TICKET);
 
+/* The names of a key's values. Their flags tell which is the current default and which the factory's. */
 ZORP_REMOTE TessaryResult ATTR_getAttributeValues(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -170,7 +177,7 @@ ZORP_REMOTE TessaryResult ATTR_getAttributeValues(
     ZORP_OUT int32 *num_values,
     ZORP_TICKET);
 
-/* Release each value with ATTR_freeValue, then the array with tessary_free. */
+/* The same with whole trees in place of names. Release each with ATTR_freeValue, then the array with tessary_free. */
 ZORP_REMOTE TessaryResult ATTR_getAttributeValuesEx(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -180,33 +187,34 @@ ZORP_REMOTE TessaryResult ATTR_getAttributeValuesEx(
     ZORP_OUT int32 *num_values,
     ZORP_TICKET);
 
-/* Copies the whole tree; release the copy with ATTR_freeKey. After a disconnect, pass a NULL server handle. */
+/* --- Copying and releasing trees, with everything below them. Pass a NULL server handle: with one whose connection is down
+ * these answer -9 and do nothing. After -103 the work is done all the same. A NULL place for a copy is no error here. */
+
 ZORP_COPY ZORP_PLACE_OPTIONAL TessaryResult ATTR_copyKey(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryKey **key_result,
     TessaryKey *key_source,
     ZORP_TICKET);
 
-/* Releases the key with all values and keys below it. After a disconnect, pass a NULL server handle. */
 ZORP_RELEASE TessaryResult ATTR_freeKey(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryKey *key,
     ZORP_TICKET);
 
-/* Copies the whole tree; release the copy with ATTR_freeValue. After a disconnect, pass a NULL server handle. */
 ZORP_COPY ZORP_PLACE_OPTIONAL TessaryResult ATTR_copyValue(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW TessaryValue **value_result,
     TessaryValue *value_source,
     ZORP_TICKET);
 
-/* Releases the value with all keys and values below it. After a disconnect, pass a NULL server handle. */
 ZORP_RELEASE TessaryResult ATTR_freeValue(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryValue *value,
     ZORP_TICKET);
 
-/* Defaults. That of a key is the name of its current value; the text may be NULL also after success. */
+/* --- Defaults. A key's default is the name of its current value. */
+
+/* The text may be NULL also after success. */
 ZORP_REMOTE TessaryResult ATTR_getDefault(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -214,6 +222,8 @@ ZORP_REMOTE TessaryResult ATTR_getDefault(
     ZORP_NEW char **value,
     ZORP_TICKET);
 
+/* Only the server checks the value. It may refuse one that conflicts with another setting, with
+ * TESSARY_RESULT_CONSTRAINTS_VIOLATED; ATTR_checkConstraint tells beforehand, and why. */
 ZORP_REMOTE TessaryResult ATTR_setDefault(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -221,9 +231,9 @@ ZORP_REMOTE TessaryResult ATTR_setDefault(
     const char *value,
     ZORP_TICKET);
 
-/* Like ATTR_getDefault, but resolves the "*" of a key that takes a range (its scopes contain "ovurange") to the attribute
- * "default" of the value "*". Where there is none, or the key can't be read, the result is success with "*". Writes
- * *value only on success; value must not be NULL. */
+/* Like ATTR_getDefault, but also for a key that takes a range (its scopes contain "ovurange"). The default of such a key
+ * may be "*", with the real one in the attribute "default" of the value "*", and that is what this gives. Where there is
+ * none, or the key can't be read, the result is success with "*". value is required, and written only on success. */
 ZORP_CLIENT TessaryResult ATTR_getKeyDefault(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -231,7 +241,7 @@ ZORP_CLIENT TessaryResult ATTR_getKeyDefault(
     ZORP_NEW char **value,
     ZORP_TICKET);
 
-/* A text for each key, in their order. The count is the server's, and isn't compared with num_keys. */
+/* A default for each key, in their order and in one request. The count is the server's: compare it with num_keys. */
 ZORP_REMOTE TessaryResult ATTR_getMultipleDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -248,34 +258,7 @@ ZORP_REMOTE TessaryResult ATTR_setMultipleDefaults(
     TessaryAttributes *newdefaults,
     ZORP_TICKET);
 
-/* The words for yes and for no, pair by pair, and their number: "1" and "0", "yes", "YES", "Yes", "true", "TRUE", "True". */
-extern const char *const tvals[7];
-extern const char *const fvals[7];
-extern const int32 nvals;
-
-/* For keys whose default is exactly one of those words. If any key's isn't, the result is TESSARY_RESULT_VALUE_NOT_FOUND
- * and nothing is returned or written. No pointer may be NULL, and num_keys is at least 1. A failed read leaves *values as
- * it was, with a count of 0. */
-ZORP_CLIENT TessaryResult ATTR_getBinaryDefaults(
-    TessarySessionHandle *handle,
-    int32 device_index,
-    ZORP_ARRAY(char *, keys, num_keys),
-    ZORP_NEW_ARRAY(boolean, values, num_values),
-    int32 num_keys,
-    ZORP_OUT int32 *num_values,
-    ZORP_TICKET);
-
-/* Reads the keys first, so that each keeps its words: "Yes" becomes "No", "1" becomes "0". A cancel doesn't stop the write,
- * although the ticket ends as cancelled. */
-ZORP_CLIENT TessaryResult ATTR_setBinaryDefaults(
-    TessarySessionHandle *handle,
-    int32 device_index,
-    ZORP_ARRAY(char *, keys, num_keys),
-    ZORP_ARRAY(boolean, values, num_keys),
-    int32 num_keys,
-    ZORP_TICKET);
-
-/* Defaults with a status each. The server decides what that means, and how many entries there are. */
+/* Defaults of the keys with a status each. The server decides what that means, and how many entries there are. */
 ZORP_REMOTE TessaryResult ATTR_getAvailableDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -286,9 +269,42 @@ ZORP_REMOTE TessaryResult ATTR_getAvailableDefaults(
     ZORP_OUT int32 *num_values,
     ZORP_TICKET);
 
-/* The keys of a scope that have a factory default, each with the name of its first factory value; while that value is
- * current, its attribute "default" goes before the name. No output may be NULL. Release both arrays also when the count
- * is 0: they are NULL only after a failure, or for a scope without keys. */
+/* --- Defaults as booleans, for keys whose default is exactly one of the words below. If that of any key isn't, the result
+ * is TESSARY_RESULT_VALUE_NOT_FOUND, and nothing is returned or written. A NULL array or output is -1, and so is a
+ * num_keys below 1. */
+
+/* The words, pair by pair, and their number:
+ *     tvals   "1"  "yes"  "YES"  "Yes"  "true"   "TRUE"   "True"
+ *     fvals   "0"  "no"   "NO"   "No"   "false"  "FALSE"  "False" */
+extern const char *const tvals[7];
+extern const char *const fvals[7];
+extern const int32 nvals;
+
+/* 1 or 0 for each key. A failure leaves *values as it was, with a count of 0. */
+ZORP_CLIENT TessaryResult ATTR_getBinaryDefaults(
+    TessarySessionHandle *handle,
+    int32 device_index,
+    ZORP_ARRAY(char *, keys, num_keys),
+    ZORP_NEW_ARRAY(boolean, values, num_values),
+    int32 num_keys,
+    ZORP_OUT int32 *num_values,
+    ZORP_TICKET);
+
+/* Reads the keys first, so that each keeps its pair of words: "Yes" becomes "No", "1" becomes "0". A cancel doesn't stop
+ * the write, although the result is -103. */
+ZORP_CLIENT TessaryResult ATTR_setBinaryDefaults(
+    TessarySessionHandle *handle,
+    int32 device_index,
+    ZORP_ARRAY(char *, keys, num_keys),
+    ZORP_ARRAY(boolean, values, num_keys),
+    int32 num_keys,
+    ZORP_TICKET);
+
+/* --- Factory defaults. */
+
+/* The keys of a scope that have a factory default, each with the name of its first factory value. While that value is also
+ * the current one and has an attribute "default", that attribute's text comes in place of the name. All outputs are
+ * required. Release both arrays also when the count is 0: they are NULL only after a failure, or for a scope without keys. */
 ZORP_CLIENT TessaryResult ATTR_getFactoryDefaults(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -305,11 +321,12 @@ ZORP_CLIENT TessaryResult ATTR_resetFactoryDefaults(
     const char *scope,
     ZORP_TICKET);
 
-/* Constraints. A check changes nothing. When a setting conflicts it fails with TESSARY_RESULT_CONSTRAINTS_VIOLATED, and
- * delivers with that failure the other setting and the solutions, which the caller has to release. A server that gives no
- * reply has not agreed: that is TESSARY_RESULT_PROTOCOL_ERROR. */
+/* --- Constraints. A check changes nothing. When a setting conflicts, the check fails with
+ * TESSARY_RESULT_CONSTRAINTS_VIOLATED, and with that failure come the other setting and the solutions, which you have to
+ * release. For a key without constraints a server may answer TESSARY_RESULT_NO_CONSTRAINTS. One that gives no reply has not
+ * agreed: that is -10. */
 
-/* Checks key and value on a device. The solutions are values. */
+/* Checks key and value on a device. The solutions are names of values. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraint(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -321,7 +338,7 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraint(
     ZORP_OUT int32 *num_solutions,
     ZORP_TICKET);
 
-/* Checks key and value against the settings in attrs. */
+/* The same against the settings in attrs, in place of a device's. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraintsEx(
     TessarySessionHandle *handle,
     TessaryAttributes *attrs,
@@ -333,8 +350,15 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraintsEx(
     ZORP_OUT int32 *num_solutions,
     ZORP_TICKET);
 
-/* Checks a list of settings; each solution is such a list too. They lie side by side in one block, so freeTessaryAttributes
- * is only for their nested lists: release those, the texts and the four arrays of each, then the block with tessary_free. */
+/* Checks a list of settings. conflict lists those that conflict, and each solution is a list of settings too. The solutions
+ * lie side by side in one block, so freeTessaryAttributes must not get them. Release each solution s like this, and then
+ * the block with tessary_free:
+ *
+ *     for (i = 0; s->subattrs && i < s->num_attributes; ++i) freeTessaryAttributes(s->subattrs[i]);
+ *     freeStringList(s->keys, s->num_attributes);
+ *     freeStringList(s->values, s->num_attributes);
+ *     tessary_free(s->locked);
+ *     tessary_free(s->subattrs); */
 ZORP_REMOTE ZORP_VERDICT TessaryResult ATTR_checkConstraints(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -362,17 +386,17 @@ ZORP_REMOTE TessaryResult ATTR_getKeyConstraints(
     ZORP_OUT int32 *num_constraints,
     ZORP_TICKET);
 
-/* Releases the records and the array, the latter whatever the count. After a disconnect, pass a NULL server handle. */
+/* Releases the records and the array, the latter whatever the count. The server handle is as for ATTR_freeKey. */
 ZORP_RELEASE TessaryResult ATTR_freeKeyConstraints(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL ZORP_ARRAY(TessaryAttrKeyConstraint *, constraints, num_constraints),
     int32 num_constraints,
     ZORP_TICKET);
 
-/* One value of a key. A flag is a whole word of bits, sent as it is; what is given stays the caller's. What becomes of a
- * name that is taken or unknown is for the server to say. */
+/* --- One value of a key. Where value is a text, it is the value's name. A flag may hold several bits, and what you pass
+ * stays yours. What becomes of a name that is taken or unknown is for the server to say. */
 
-/* Release the value with ATTR_freeValue. */
+/* The value's tree and its flags; either output may be NULL. Release the tree with ATTR_freeValue. */
 ZORP_REMOTE TessaryResult ATTR_getTessaryValue(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -382,6 +406,7 @@ ZORP_REMOTE TessaryResult ATTR_getTessaryValue(
     ZORP_OUT TessaryAttributeFlag *flag,
     ZORP_TICKET);
 
+/* Adding and editing send the whole tree, with its attributes and the keys below it. */
 ZORP_REMOTE TessaryResult ATTR_addTessaryValue(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -413,9 +438,10 @@ ZORP_REMOTE TessaryResult ATTR_setTessaryValueFlag(
     TessaryAttributeFlag flag,
     ZORP_TICKET);
 
-/* Several values of a key in one request, with a flag word for each. A negative count is refused unsent. */
+/* --- Several values of a key in one request. flags[i] belongs to values[i]. */
 
-/* These three replace the key's values: by names, by trees, by trees with flags. */
+/* These three replace all values of the key: by names, by trees, by trees with flags. A count of 0 leaves it none; a
+ * positive one without the values is -88. */
 ZORP_REMOTE TessaryResult ATTR_setValues(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -441,6 +467,7 @@ ZORP_REMOTE TessaryResult ATTR_setTessaryValuesEx(
     int32 num_values,
     ZORP_TICKET);
 
+/* These four do for each value what their namesakes above do for one. */
 ZORP_REMOTE TessaryResult ATTR_addTessaryValues(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -476,16 +503,16 @@ ZORP_REMOTE TessaryResult ATTR_setTessaryValuesFlag(
     int32 num_values,
     ZORP_TICKET);
 
-/* Carry a key's values to another device or server, as JSON: an object with a member for each value, which holds the
- * value's attributes as strings and then, if it is unpublished, the mark for that. Other flags, sub-keys, locks and nested
- * lists stay behind, and the text doesn't name the key.
+/* --- Export and import carry a key's values to another device or server, as JSON: an object with a member for each value,
+ * which holds the value's attributes as strings and then, if it is unpublished, the mark for that.
  *
  *     {"Poster": {"width": "1190", "height": "1684"}, "Proof": {"unpublish": true}}
  *
- * Both answer TESSARY_RESULT_PROTOCOL_ERROR when the server claims to have read the key and sends none. */
+ * Other flags, the keys below a value, locks and nested lists stay behind, and the text doesn't name the key. Both
+ * operations answer -1 without the key or the text, and -10 when the server claims to have read the key and sends none. */
 
-/* The selected values that the key has, or all of them when num_selected is below 1; with custom_flag only those that
- * users have made. Values without a name and attributes without a text are left out. */
+/* The selected values that the key has, or all of them when num_selected is below 1; with custom_flag only those that users
+ * have made. Values without a name and attributes without a text are left out. */
 ZORP_CLIENT TessaryResult ATTR_exportValues(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -501,7 +528,7 @@ ZORP_CLIENT TessaryResult ATTR_exportValues(
  * importing twice adds nothing twice. A value that has no attribute list at all equals nothing, not even its own export.
  *
  * A text of another form gives TESSARY_RESULT_VALUE_NOT_FOUND. The values before the first fault or refusal stay added, and
- * a cancel doesn't stop the import, although the ticket ends as cancelled. */
+ * a cancel doesn't stop the import, although the result is -103. */
 ZORP_CLIENT TessaryResult ATTR_importValues(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -509,7 +536,9 @@ ZORP_CLIENT TessaryResult ATTR_importValues(
     const char *import_data,
     ZORP_TICKET);
 
-/* Commands and settings that the server derives. A command is NULL where there is none. */
+/* --- What the server derives. The library passes it on, and its meaning is the server's. */
+
+/* The command text of a key, or of one of its values. It is NULL where there is none. */
 ZORP_REMOTE TessaryResult ATTR_getKeyCommand(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -525,8 +554,8 @@ ZORP_REMOTE TessaryResult ATTR_getValueCommand(
     ZORP_NEW char **command,
     ZORP_TICKET);
 
-/* Fills the caller's own record, with an empty list if the reply has none; release what it holds as for a solution of
- * ATTR_checkConstraints. Ticket has no effect. */
+/* The settings that the server generates from attrs for the setting named. They fill a record of yours, which becomes an
+ * empty list if the reply has none; release what it holds as for a solution of ATTR_checkConstraints. Ticket has no effect. */
 ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs(
     TessarySessionHandle *handle,
     TessaryAttributes *attrs,
@@ -535,7 +564,7 @@ ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs(
     TessaryNBTicket *Ticket,
     ZORP_TICKET);
 
-/* The same in a new list. */
+/* The same in a new list, for freeTessaryAttributes. This is the easier one. */
 ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs2(
     TessarySessionHandle *handle,
     TessaryAttributes *attrs,
@@ -543,9 +572,11 @@ ZORP_REMOTE TessaryResult ATTR_generatedSettingsWithSelectedAttrs2(
     ZORP_NEW TessaryAttributes **return_settings,
     ZORP_TICKET);
 
-/* Events of all devices, until the ticket is cancelled; without a ticket these never return. The ticket's count is 1 once
- * the subscription listens, and grows by 1 with each event, also when the callback is NULL. Callbacks run on the
- * connection's event thread. A record is only lent to the callback; duplicate it to keep it. */
+/* --- Events of all devices. They need no session. A subscription runs until its ticket is cancelled, and ends with -103;
+ * without a ticket it never returns. The ticket's count is 1 once it listens, and grows by 1 with each event, also when the
+ * callback is NULL. The record is only lent to the callback. */
+
+/* Every new value of a setting. The Ex form hands local_state to the callback. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ATTR_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryAttrEvent *),
@@ -557,37 +588,35 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ATTR_getEventsEx(
     void * local_state,
     ZORP_TICKET);
 
+/* Every change of scopes, keys and their values. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ATTR_getScopeEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryScopeEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
-/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
- * outlive its use. After a disconnect, pass a NULL server handle. */
+/* A duplicate keeps an event beyond its callback, until the matching release. It shares the event's server_handle, so don't
+ * use that field after a disconnect. Better pass NULL as the first argument, as for ATTR_freeKey. */
 ZORP_COPY TessaryResult ATTR_duplicateTessaryAttrEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryAttrEvent **dest,
     TessaryAttrEvent *source);
 
-/* Releases a copy with its texts. After a disconnect, pass a NULL server handle. */
 ZORP_RELEASE TessaryResult ATTR_freeTessaryAttrEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryAttrEvent *ev);
 
-/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
- * outlive its use. After a disconnect, pass a NULL server handle. */
 ZORP_COPY TessaryResult ATTR_duplicateTessaryScopeEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryScopeEvent **dest,
     TessaryScopeEvent *source);
 
-/* Releases a copy with its texts. After a disconnect, pass a NULL server handle. */
 ZORP_RELEASE TessaryResult ATTR_freeTessaryScopeEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryScopeEvent *ev);
 
-/* The interface's version, the library's and the server's. */
+/* --- Versions: the library's and the server's. */
+
 ZORP_VERSION(2, 19) void ATTR_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,

@@ -230,13 +230,10 @@ ZORP_REMOTE TessaryResult AUTH_setAccessByIndex(
     boolean allowed,
     ZORP_TICKET);
 
-/* The directory: entries, and which entry holds which. Open a session, create entries, then add users to groups, and users
- * or groups to rights. Names, kinds and masks go to the server unchecked, NULL too. Its own results are
- * TESSARY_RESULT_AUTH_ITEM_EXISTS, TESSARY_RESULT_AUTH_ITEM_NOT_FOUND and TESSARY_RESULT_AUTH_INVALID_TYPE; a call that is
- * repeated after a reconnection may get the first two for its own earlier work.
- *
- * Outputs are written only by a reply, but by any: a failure or a cancel may bring some, and result 0 none. Set them to
- * NULL and 0 before the call, and release what is there afterwards. */
+/* --- The directory: entries, and which entry holds which. Create entries, then add users to groups, and users or groups to
+ * rights. Names, kinds and masks go to the server unchecked, NULL too. Its own results are TESSARY_RESULT_AUTH_ITEM_EXISTS,
+ * TESSARY_RESULT_AUTH_ITEM_NOT_FOUND and TESSARY_RESULT_AUTH_INVALID_TYPE; a call that is repeated after a reconnection may
+ * get the first two for its own earlier work. */
 
 ZORP_REMOTE TessaryResult AUTH_create(
     TessarySessionHandle *handle,
@@ -306,7 +303,7 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_query(
     const char *query_string,
     ZORP_TICKET);
 
-/* Release the list with freeTessaryAttributes. */
+/* An entry's attributes, for freeTessaryAttributes. They may be NULL also after success. */
 ZORP_REMOTE TessaryResult AUTH_getAttributes(
     TessarySessionHandle *handle,
     const char *name,
@@ -374,7 +371,7 @@ ZORP_REMOTE TessaryResult AUTH_listWithSelectedAttributes(
     ZORP_OUT int32 *num_matched,
     ZORP_TICKET);
 
-/* Rights of users and applications. */
+/* --- Rights of users and applications. */
 
 /* The ways in which the server can authenticate a user. Release them with freeStringList. */
 ZORP_REMOTE TessaryResult AUTH_getAuthenticationTypes(
@@ -398,7 +395,8 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_validateUser(
     ZORP_CREDENTIAL const char *username,
     ZORP_TICKET);
 
-/* Release the names with freeStringList. Here the user name isn't enciphered as a credential. */
+/* The names of a user's rights. Release them with freeStringList. Unlike in the two above, the user's name travels plain
+ * unless the connection is encrypted or has TLS. */
 ZORP_REMOTE TessaryResult AUTH_getUserRights(
     TessarySessionHandle *handle,
     const char *username,
@@ -406,11 +404,12 @@ ZORP_REMOTE TessaryResult AUTH_getUserRights(
     ZORP_OUT int32 *num_rights,
     ZORP_TICKET);
 
-/* Auth IDs: the names under which the directory knows users and groups. One is "name" or "domain/:name", with each "/" of
- * either part written twice: "sales" and "u/1" make "sales/:u//1". An empty domain is none. An ID that is made, or a part
- * that is read, has at most 1023 characters; more is -1, and nothing is cut.
+/* --- Auth IDs: the names under which the directory knows users and groups. One is "name" or "domain/:name", with each "/"
+ * of either part written twice: "sales" and "u/1" make "sales/:u//1". An empty domain is none. An ID that is made, or a
+ * part that is read, has at most 1023 characters; more is -1, and nothing is cut.
  *
- * The conversions work with a NULL server handle, but refuse one whose connection is down, even where they need no server.
+ * Despite their names, AUTH_setLdapName... only make IDs and AUTH_getLdapName... take them apart: nothing changes on the
+ * server. They work with a NULL server handle, but refuse one whose connection is down, even where they need no server.
  * Release their texts with tessary_free and their arrays with freeStringList. */
 
 /* From name and domain to an auth ID. The server is asked for its spelling of any domain that isn't NULL; when it gives
@@ -476,7 +475,7 @@ ZORP_REMOTE TessaryResult AUTH_getServerLdapDomain(
  * TESSARY_AUTH_TYPE_LDAP. attr and auth_type may be NULL.
  *
  * Without id or auth_id it is -1, and nothing is written. It is also -1 when no ID comes of it, even for lack of memory;
- * *auth_type is set then. Inputs are never copied: keep them until the ticket has ended. */
+ * *auth_type is set then. This form has no connection that could copy its inputs: keep them until the ticket has ended. */
 ZORP_CLIENT TessaryResult AUTH_getAuthID(
     const char *id,
     const char *domain,
@@ -508,31 +507,34 @@ ZORP_CLIENT TessaryResult AUTH_getAuthIDAndType(
     ZORP_OUT TessaryAuthType *auth_type,
     ZORP_TICKET);
 
-/* Every change of the directory, until the ticket is cancelled; its result is -103 then. Without a ticket the call never
- * returns. Keep the session open, and its record in place, until the ticket has ended.
+/* --- The directory's events. */
+
+/* Every change of the directory, until the ticket is cancelled, which ends it with -103. Without a ticket the call never
+ * returns. Keep the session open, and its handle in place, until the ticket has ended.
  *
- * The callback runs on the connection's event thread, and may be NULL. Each event adds 1 to the ticket's count. Nothing
- * tells when the subscription stands, and one that the server has refused only shows in that no events come. */
+ * Each event adds 1 to the ticket's count, also when the callback is NULL. Nothing tells when the subscription listens, and
+ * one that the server has refused only shows in that no events come. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult AUTH_getEvents(
     TessarySessionHandle *handle,
     void (*callback)(TessaryAuthEvent *),
     ZORP_TICKET);
 
-/* The same with a state of the application's for the callback. */
+/* The same, and hands local_state to the callback. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult AUTH_getEventsEx(
     TessarySessionHandle *handle,
     void (*callback)(TessaryAuthEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
-/* Releases a copy that the application has made with tessary_calloc, tessary_strdup and duplicateTessaryAttributes, never a
- * delivered event. The copy's server handle stays. Given a handle whose connection is down it is -9 and releases nothing,
- * so better pass NULL. */
+/* Releases a copy that you have made with tessary_calloc, tessary_strdup and duplicateTessaryAttributes; there is no
+ * operation that makes one. The copy's server handle stays. Better pass NULL as the first argument: with a handle whose
+ * connection is down it answers -9 and releases nothing. */
 ZORP_RELEASE TessaryResult AUTH_freeTessaryAuthEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryAuthEvent *ev);
 
-/* The interface's version, the library's and the server's. */
+/* --- Versions: the library's and the server's. */
+
 ZORP_VERSION(1, 17) void AUTH_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,

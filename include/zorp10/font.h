@@ -1,7 +1,14 @@
-/* The fonts of a server's printer devices.
+/* The fonts of a server's print devices. The usual course:
  *
- * Open a session, list, install and delete fonts in it or back them all up, and close it. There are two ways to install and
- * delete: FONT_download and FONT_delete ask the server, for one device; FONT_downloadEx and FONT_deleteEx send print jobs. */
+ *     FONT_openSession     on a connected handle
+ *     FONT_getFontList     and FONT_freeFontList, to see what a device has
+ *     FONT_download ...    to install a font; or delete one, or back them all up
+ *     FONT_closeSession
+ *
+ * There are two ways to install and delete: FONT_download and FONT_delete ask the server, for one device; FONT_downloadEx
+ * and FONT_deleteEx send print jobs.
+ *
+ * Sections: sessions, lists, installing and deleting through the server, through print jobs, backup and restore, versions. */
 #ifndef ZORP10_FONT_H
 #define ZORP10_FONT_H
 
@@ -11,6 +18,7 @@ ZORP_BEGIN
 
 typedef struct TessaryFontType TessaryFontType;
 
+/* A font's format. Those above 0 are bits, and add up to a mask for the lists. */
 typedef enum TessaryFontFormatType ZORP_INT32_ENUM {
     TESSARY_FONT_FORMAT_UNKNOWN = -1,
     TESSARY_FONT_FORMAT_ALL = 0,
@@ -23,6 +31,7 @@ typedef enum TessaryFontFormatType ZORP_INT32_ENUM {
 } TessaryFontFormatType;
 ZORP_LOOKUPS(TessaryFontFormatType);
 
+/* The page description language that a font is for. These add up to a mask too. */
 typedef enum TessaryServerPdlType ZORP_INT32_ENUM {
     TESSARY_SERVER_PDL_ALL = 0,
     TESSARY_SERVER_PDL_PSCRIPT = 1,
@@ -48,8 +57,10 @@ struct TessaryFontType {
     char *filename;
 };
 
-/* Logs in with the connection's user name and password. Only the result tells whether a session is open: a refusal fills the
- * handle too. */
+/* --- Sessions. */
+
+/* Logs in as the connection's user. Only the result tells whether a session is open: a refusal fills the handle too. A
+ * cancel doesn't stop it: after -103 the session may be open. */
 ZORP_CLIENT TessaryResult FONT_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -57,8 +68,10 @@ ZORP_CLIENT TessaryResult FONT_openSession(
 
 ZORP_REMOTE TessaryResult FONT_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
+/* --- Lists. */
+
 /* The fonts of one device. Each mask is a sum of its enumeration's values, or 0 for all. Release the list with
- * FONT_freeFontList, whatever the result: if you set it to NULL and the count to 0 beforehand, that is always right. */
+ * FONT_freeFontList. */
 ZORP_REMOTE TessaryResult FONT_getFontList(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -68,7 +81,8 @@ ZORP_REMOTE TessaryResult FONT_getFontList(
     ZORP_OUT int32 *num_fonts,
     ZORP_TICKET);
 
-/* With a CMAP text for each font, which may be NULL. num_fonts counts both lists. */
+/* The same with a CMAP text for each font, which may be NULL. num_fonts counts both lists; release the texts with
+ * freeStringList. */
 ZORP_REMOTE TessaryResult FONT_getFontListEx(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -79,18 +93,19 @@ ZORP_REMOTE TessaryResult FONT_getFontListEx(
     ZORP_OUT int32 *num_fonts,
     ZORP_TICKET);
 
-/* Releases the records and the array, the latter whatever the count. A list of CMAPs goes to freeStringList. After a
- * disconnect, and while the connection is down, pass a NULL server handle: -9 and -12 release nothing. After -103 the list is
- * gone all the same. */
+/* Releases the records and the array, the latter whatever the count. Better pass a NULL server handle: -9 and -12 release
+ * nothing. After -103 the list is gone all the same. */
 ZORP_RELEASE TessaryResult FONT_freeFontList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_BOUND(num_fonts) ZORP_ORIGINAL TessaryFontType **fontlist,
     int32 num_fonts,
     ZORP_TICKET);
 
+/* --- Installing and deleting through the server. */
+
 /* Uploads a local file into a temporary directory, and has the server install it from there. It keeps the name that follows
- * the last slash or backslash. -5: the file can't be opened. There is no progress, and a cancel stops nothing: the font may be
- * installed although the result is -103. */
+ * the last slash or backslash. TESSARY_RESULT_FILE_NOT_FOUND: the file can't be opened. There is no progress, and a cancel
+ * stops nothing: the font may be installed although the result is -103. */
 ZORP_CLIENT TessaryResult FONT_download(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -99,7 +114,7 @@ ZORP_CLIENT TessaryResult FONT_download(
     TessaryServerPdlType pdl,
     ZORP_TICKET);
 
-/* The name goes to the server as it is. */
+/* The name is the font's, not its file's, and goes to the server unchecked. */
 ZORP_REMOTE TessaryResult FONT_delete(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -108,7 +123,9 @@ ZORP_REMOTE TessaryResult FONT_delete(
     TessaryServerPdlType pdl,
     ZORP_TICKET);
 
-/* Stores a local font file on the printer, mostly by a job of the user "font" on the logical printer "direct":
+/* --- Installing and deleting through print jobs, which go to the logical printer "direct" with the user "font". */
+
+/* Stores a local font file on the printer. How depends on the format:
  *
  *   TESSARY_FONT_FORMAT_PS
  *     binary Type 1 (PFB)   a job that writes the font's text form into the printer's file fonts/<name>
@@ -117,14 +134,19 @@ ZORP_REMOTE TessaryResult FONT_delete(
  *   the three PCL formats   a job with the file as it is
  *   all other formats       BEWARE: nothing is sent, and the result is 0. Install TrueType fonts with FONT_download.
  *
- * -5: the file is missing, or an empty PostScript file. -3: a PFB file can't be read to its end. -1: it is damaged, or the name
- * in the file is refused as by FONT_deleteEx, where a PFB font's may have 780 bytes and a Type 3 font's 999. A file that goes
- * as it is gives -103 when it can't be read, as with DL_writeFile.
+ * Results of its own:
  *
- * The handle's timeout bounds each step as a whole, however large the file (-102). After a failure or a cancel the job is
- * dropped and a partial upload deleted. That takes a connection: after -9 half a Type 3 font may stay, and passes for installed
- * until you remove it with FT_delete. Once a job or an upload has begun, a reconnection doesn't start the call anew (-9).
- * Progress runs up to 99 for a PFB file, stops at 2 for other PostScript files, and there is none for PCL. */
+ *     -1   a PFB file is damaged, or the name in the file is refused as by FONT_deleteEx; here a PFB font's name may have
+ *          780 bytes and a Type 3 font's 999
+ *     -3   a PFB file can't be read to its end
+ *     -5   (TESSARY_RESULT_FILE_NOT_FOUND) the file is missing, or an empty PostScript file
+ *   -102   one step, however large the file, took longer than the handle's timeout
+ *   -103   also when a file that goes as it is can't be read, as with DL_writeFile
+ *
+ * After a failure or a cancel the job is dropped and a partial upload deleted. That takes a connection: after -9 half a
+ * Type 3 font may stay, and passes for installed until you remove it with FT_delete. Once a job or an upload has begun, a
+ * reconnection doesn't start the call anew (-9). Progress runs up to 99 for a PFB file, stops at 2 for other PostScript
+ * files, and there is none for PCL. */
 ZORP_CLIENT ZORP_ONCE TessaryResult FONT_downloadEx(
     TessarySessionHandle *handle,
     const char *filename,
@@ -136,13 +158,20 @@ ZORP_CLIENT ZORP_ONCE TessaryResult FONT_downloadEx(
  * character, or is longer than 986 bytes. */
 ZORP_CLIENT ZORP_ONCE TessaryResult FONT_deleteEx(TessarySessionHandle *handle, const char *font_name, ZORP_TICKET);
 
-/* The whole font store to and from an archive named FONT1.DAT. With the flag set, path is a local directory that exists. With 0
- * it is put in front of that name on the server as it stands, so end a folder with "/". -1: path is NULL, or an empty local one.
+/* Does nothing. It is there for programs that are linked against it. */
+ZORP_PLAIN void pants_function(void);
+
+/* --- Backup and restore of all fonts, to and from an archive named FONT1.DAT. */
+
+/* With to_client or from_client set, path is a local directory that exists. With 0 the archive stays on the server, and
+ * path is put in front of its name as it stands, so end a folder with "/". -1: path is NULL, or an empty local one.
  *
- * A local archive passes through a folder on the server that is named for the session, so run one such call at a time in each.
- * A backup gives -25 if it can't create the local file, and may leave a partial one when it fails; a restore gives -5 without it.
+ * A local archive passes through a folder on the server that is named for the session, so run one such call at a time in
+ * each. A backup gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH if it can't create the local file, and may leave a partial
+ * one when it fails; a restore gives TESSARY_RESULT_FILE_NOT_FOUND without the file.
+ *
  * Both report progress. After a cancel no further step begins, but the server may complete one that it has been asked for.
- * A cancelled step, and every restore, write a line to standard error. */
+ * A cancelled step, and every restore that reaches the server, write a line to standard error. */
 ZORP_CLIENT TessaryResult FONT_backup(
     TessarySessionHandle *handle,
     int32 to_client,
@@ -155,7 +184,8 @@ ZORP_CLIENT TessaryResult FONT_restore(
     const char *path,
     ZORP_TICKET);
 
-/* The interface's version, the library's and the server's. */
+/* --- Versions: the library's and the server's. */
+
 ZORP_VERSION(4, 4) void FONT_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
@@ -166,9 +196,6 @@ ZORP_REMOTE void FONT_query_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
-
-/* Does nothing. It is there for programs that are linked against it. */
-ZORP_PLAIN void pants_function(void);
 
 ZORP_END
 

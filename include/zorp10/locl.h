@@ -1,11 +1,15 @@
-/* Localisation: the server's texts in the user's language, and conversions of text.
+/* Localisation: the server's texts in the user's language, and conversions of text. The usual course:
  *
- * The usual course: LOCL_openSession, LOCL_cacheStrings if many texts will be needed, the lookups, LOCL_closeSession. Pass the
- * same session record to all of them: a cache belongs to the record's address, and a copy of the record has none.
+ *     LOCL_openSession      for a device, a locale and an encoding
+ *     LOCL_cacheStrings     if many texts will be needed
+ *     LOCL_getString ...    any number of lookups
+ *     LOCL_closeSession
  *
- * Release a text with tessary_free, and a list of texts with freeStringList and its count. A failed or cancelled call may still
- * have delivered one, so set the output to NULL first and release it whatever the result. The server's own refusals are the
- * results TESSARY_RESULT_LOCL_... */
+ * Pass the same session record to all of them: a cache belongs to the record's address, and a copy of the record has none.
+ * The server's own refusals are the results TESSARY_RESULT_LOCL_..., such as _UNKNOWN_KEY and _INVALID_LOCALE.
+ *
+ * Sections: sessions, lookups, locales, encodings, conversions by the server, conversions and widths without a server,
+ * versions. */
 #ifndef ZORP10_LOCL_H
 #define ZORP10_LOCL_H
 
@@ -13,9 +17,10 @@
 
 ZORP_BEGIN
 
-/* A session is for one device, locale and encoding, and needs no login. The names are the server's: see LOCL_getLocales and
- * LOCL_getEncodings. A cancel doesn't stop the request: the result is then TESSARY_RESULT_CANCELED although the session may be
- * open. */
+/* --- Sessions. */
+
+/* Needs no login. The names are the server's: see LOCL_getLocales and LOCL_getEncodings. A cancel doesn't stop it: after
+ * -103 the session may be open. */
 ZORP_CLIENT TessaryResult LOCL_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -28,12 +33,13 @@ ZORP_CLIENT TessaryResult LOCL_openSession(
  * opened again. No other thread may be using the session. */
 ZORP_CLIENT TessaryResult LOCL_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Optional, and always succeeds; the handle may be NULL. Caches work only while the process has a session open. Called while it
- * has none, this makes them work for good. */
+/* Prepares for caches ahead of the first session. You needn't call it. It always succeeds, and the handle may be NULL. */
 ZORP_LOCAL ZORP_UNCHECKED TessaryResult LOCL_init(ZORP_INOUT TessaryServerHandle *server_handle);
 
-/* One text: from the session's cache if that has it, else from the server, whose answer isn't added to the cache. Even a cached
- * text needs a connection that is up. Success may come without a text. A NULL value is TESSARY_RESULT_BAD_PARAM. */
+/* --- Lookups. */
+
+/* One text: from the session's cache if that has it, else from the server, whose answer isn't added to the cache. Even a
+ * cached text needs a connection that is up. Success may come without a text. A NULL value is -1. */
 ZORP_CLIENT TessaryResult LOCL_getString(
     TessarySessionHandle *handle,
     const char *key,
@@ -85,7 +91,9 @@ ZORP_REMOTE TessaryResult LOCL_getTree(
  * their memory until the close. A server that sends no texts leaves all as it was. */
 ZORP_CLIENT TessaryResult LOCL_cacheStrings(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* The locales of the localisation service. Like the other questions that take a server handle, it needs no session. */
+/* --- Locales. Here and for the encodings, the questions need no session. */
+
+/* Those of the localisation service. */
 ZORP_REMOTE TessaryResult LOCL_getLocales(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, locales, num_locales),
@@ -104,8 +112,10 @@ ZORP_REMOTE TessaryResult LOCL_getDefaultLocale(
     ZORP_NEW char **locale,
     ZORP_TICKET);
 
-/* Whether this holds beyond the session is up to the server. */
+/* Whether this holds beyond the session is up to the server. A cache keeps its old texts. */
 ZORP_REMOTE TessaryResult LOCL_setDefaultLocale(TessarySessionHandle *handle, const char *locale, ZORP_TICKET);
+
+/* --- Encodings. */
 
 /* The names that sessions and conversions take, such as "ISO8859_1", "UTF8" and "UTF8NOBOM". */
 ZORP_REMOTE TessaryResult LOCL_getEncodings(
@@ -129,7 +139,9 @@ ZORP_REMOTE TessaryResult LOCL_getDefaultEncodingEx(
 ZORP_REMOTE TessaryResult LOCL_setDefaultEncoding(TessarySessionHandle *handle, const char *encoding, ZORP_TICKET);
 ZORP_REMOTE TessaryResult LOCL_setFormat(TessarySessionHandle *handle, const char *format, ZORP_TICKET);
 
-/* The server converts a text from one encoding to another, whatever the session's own is. */
+/* --- Conversions by the server. */
+
+/* From one encoding to another, whatever the session's own is. Success may come without a text. */
 ZORP_REMOTE TessaryResult LOCL_decodeString(
     TessarySessionHandle *handle,
     const char *input_encoding,
@@ -148,13 +160,15 @@ ZORP_REMOTE TessaryResult LOCL_decodeStrings(
     ZORP_INOUT int32 *num_elem,
     ZORP_TICKET);
 
-/* Conversions without a server. UCS-2 text has its high bytes first, and a byte order mark or a 0 is a character like any other.
- * The sizes count bytes; output_size is only written, and may be NULL. Zeros follow the output; release it with tessary_free.
- * Both always succeed: without input, without memory, and beyond 1,073,741,807 bytes of UTF-8 or 536,870,903 of UCS-2, the
+/* --- Conversions and widths without a server. */
+
+/* Between UTF-8 and UCS-2 with its high bytes first. A byte order mark or a 0 is a character like any other. The sizes
+ * count bytes; output_size is only written, and may be NULL. Zeros follow the output; release it with tessary_free. Both
+ * always succeed: without input, without memory, and beyond 1,073,741,807 bytes of UTF-8 or 536,870,903 of UCS-2, the
  * output is NULL and its size 0.
  *
- * UTF-8 isn't validated. A byte that starts no complete sequence becomes a 0, and a character above U+FFFF loses all but its low
- * 16 bits. */
+ * UTF-8 isn't validated. A byte that starts no complete sequence becomes a 0, and a character above U+FFFF loses all but
+ * its low 16 bits. */
 ZORP_LOCAL TessaryResult LOCL_UTF8_to_UCS2(
     ZORP_ARRAY(const char, input_string, input_size),
     int32 input_size,
@@ -168,15 +182,16 @@ ZORP_LOCAL TessaryResult LOCL_UCS2_to_UTF8(
     ZORP_NEW_ARRAY(char, output_string, output_size),
     ZORP_INOUT int32 *output_size);
 
-/* How many columns a text takes, by Unicode 4.0; -1 if it holds a control character. The text consists of 32-bit characters in
- * the machine's byte order, as a wchar_t string does. It ends at a 0 or after input_size characters; a negative size sets no
- * limit. A NULL text or width is TESSARY_RESULT_BAD_PARAM. */
+/* How many columns a text takes, by Unicode 4.0; *width is -1 if it holds a control character. The text consists of 32-bit
+ * characters in the machine's byte order, as a wchar_t string does. It ends at a 0 or after input_size characters; a
+ * negative size sets no limit. A NULL text or width gives the result -1. */
 ZORP_LOCAL TessaryResult LOCL_wcswidth(
     ZORP_WIDE ZORP_ARRAY(const char, input_string, input_size),
     int32 input_size,
     ZORP_OUT int32 *width);
 
-/* The interface's version, the library's and the server's. A question that fails leaves both numbers as they were. */
+/* --- Versions: the library's and the server's. */
+
 ZORP_VERSION(1, 11) void LOCL_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,

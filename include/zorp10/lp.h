@@ -1,12 +1,17 @@
-/* Logical printers: the hot folders, virtual printers and presets through which jobs reach a server. The settings of
- * each form one list of attributes, its record, which the server reads and writes only whole.
+/* Logical printers: the hot folders, virtual printers and presets through which jobs reach a server. The settings of each
+ * form one attribute list, its record, which the server reads and writes only whole. The usual course:
  *
- * The usual course: LP_openSession; LP_initializeLogicalPrinter to set one up, LP_getAttribute and LP_setAttribute for
- * single settings, LP_getEvents to follow what others do; LP_closeSession. A name that the server doesn't know gives
- * TESSARY_RESULT_LP_NOT_FOUND, one that is taken TESSARY_RESULT_LP_EXISTS.
+ *     LP_openSession                 on a connected handle
+ *     LP_initializeLogicalPrinter    to set one up
+ *     LP_setAttribute ...            for single settings
+ *     LP_getEvents                   to follow what others do
+ *     LP_closeSession
  *
- * A cancel doesn't stop an operation that makes several calls: it runs to its end, and only then answers -103. So set
- * outputs to NULL and 0 beforehand, and release what is set afterwards, whatever the result. */
+ * A name that the server doesn't know gives TESSARY_RESULT_LP_NOT_FOUND, one that is taken TESSARY_RESULT_LP_EXISTS. A
+ * cancel doesn't stop an operation that makes several calls: it runs to its end, and only then answers -103.
+ *
+ * Sections: sessions, lists, whole records, single settings, all settings in one call, helpers without a server, events,
+ * versions. */
 #ifndef ZORP10_LP_H
 #define ZORP10_LP_H
 
@@ -45,7 +50,9 @@ struct TessaryLpEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* Logs in with the user name and password of the connection. */
+/* --- Sessions. */
+
+/* Logs in as the connection's user. A cancel doesn't stop it: after -103 the session may be open. */
 ZORP_CLIENT TessaryResult LP_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -53,7 +60,8 @@ ZORP_CLIENT TessaryResult LP_openSession(
 
 ZORP_REMOTE TessaryResult LP_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Which there are, in the server's order and without the hidden ones. */
+/* --- Lists, in the server's order. They leave out the hidden ones until LP_enableHiddenLogicalPrinters. */
+
 ZORP_REMOTE TessaryResult LP_getNumLogicalPrinters(
     TessarySessionHandle *handle,
     ZORP_OUT int32 *numLogicalPrinters,
@@ -65,8 +73,8 @@ ZORP_REMOTE TessaryResult LP_getLogicalPrinterNameList(
     ZORP_OUT int32 *num_names,
     ZORP_TICKET);
 
-/* Element i of both arrays belongs to one logical printer. Release the names with freeStringList, each record with
- * freeTessaryAttributes and their array with tessary_free. */
+/* Each one's name with its whole record; element i of both arrays belongs together. Release the names with freeStringList,
+ * each record with freeTessaryAttributes and their array with tessary_free. */
 ZORP_REMOTE TessaryResult LP_getLogicalPrinterAttributesList(
     TessarySessionHandle *handle,
     ZORP_NEW_ARRAY(TessaryAttributes *, attributes, num_lps),
@@ -94,6 +102,8 @@ ZORP_CLIENT TessaryResult LP_getLogicalPrinterListWithSelectedAttributes(
 /* From now on this session's lists include the hidden ones. There is no way back. */
 ZORP_REMOTE TessaryResult LP_enableHiddenLogicalPrinters(TessarySessionHandle *handle, ZORP_TICKET);
 
+/* --- Whole records. */
+
 /* Creates one with the record LP, which stays the caller's. A creation or deletion that is repeated after a lost
  * connection may find its own work done, and answer that the name is taken or unknown. */
 ZORP_REMOTE TessaryResult LP_create(
@@ -113,25 +123,26 @@ ZORP_REMOTE TessaryResult LP_createLogicalPrinter(
 
 ZORP_REMOTE TessaryResult LP_delete(TessarySessionHandle *handle, const char *lpName, ZORP_TICKET);
 
-/* The whole record. It may be NULL also after result 0. */
+/* A copy of the record, for freeTessaryAttributes. It may be NULL also after success. */
 ZORP_REMOTE TessaryResult LP_getAttributes(
     TessarySessionHandle *handle,
     const char *lpName,
     ZORP_NEW TessaryAttributes **attributes,
     ZORP_TICKET);
 
+/* Whether the list replaces the record or is merged into it is up to the server, so send all of it. */
 ZORP_REMOTE TessaryResult LP_setAttributes(
     TessarySessionHandle *handle,
     const char *lpName,
     TessaryAttributes *attributes,
     ZORP_TICKET);
 
-/* One value of the record. The key is a path whose '/' lead into nested lists: "setting_preset/is_active". An empty
- * component is a key like any other, and of equal keys in a list the first is meant.
- *
- * An entry without a value gives 0 and NULL. A path that isn't there gives TESSARY_RESULT_ITEM_NOT_FOUND, and like every
- * failure leaves *value alone. key and value are required. A server that answers 0 and sends no record gives -10, here
- * and in LP_setAttribute and LP_retrieveLogicalPrinter. */
+/* --- Single settings. The key is a path whose '/' lead into nested lists: "setting_preset/is_active". An empty component
+ * is a key like any other, and of equal keys in a list the first is meant. A NULL key is -1. A server that reports success
+ * and sends no record gives -10, here and in LP_retrieveLogicalPrinter. */
+
+/* An entry without a value gives success and NULL. A path that isn't there gives TESSARY_RESULT_ITEM_NOT_FOUND, and like
+ * every failure leaves *value alone. value is required. */
 ZORP_CLIENT TessaryResult LP_getAttribute(
     TessarySessionHandle *handle,
     const char *lpName,
@@ -139,8 +150,8 @@ ZORP_CLIENT TessaryResult LP_getAttribute(
     ZORP_NEW char **value,
     ZORP_TICKET);
 
-/* Sets one value, and creates what is missing of its path; the entry keeps its lock and its nested list. A NULL value
- * clears the value, and neither removes nor creates an entry. A path of more than 64 levels gives -11.
+/* Creates what is missing of the path; the entry keeps its lock and its nested list. A NULL value clears the value, and
+ * neither removes nor creates an entry. A path of more than 64 levels gives TESSARY_RESULT_GENERAL_FAILURE.
  *
  * The record is read and written back whole, without a lock: what someone else changes in between is lost. */
 ZORP_CLIENT TessaryResult LP_setAttribute(
@@ -149,6 +160,8 @@ ZORP_CLIENT TessaryResult LP_setAttribute(
     const char *key,
     const char *value,
     ZORP_TICKET);
+
+/* --- All settings in one call. */
 
 /* Creates a logical printer for the queue "print" with all its settings. Each _type says whether it serves in that
  * role, each _active whether the role is switched on. The record has these paths, with "yes" or "no" for a boolean:
@@ -197,9 +210,11 @@ ZORP_CLIENT TessaryResult LP_retrieveLogicalPrinter(
     ZORP_NEW TessaryAttributes **processing_instructions,
     ZORP_TICKET);
 
+/* --- Helpers without a server. */
+
 /* How a record spells an action: "rip", "print", "hold raster", "may swap", "hold pdl" and "delete when done printing",
- * each "yes" or "no". Needs no server. An action that a logical printer can't take gives TESSARY_RESULT_KEY_NOT_FOUND,
- * and leaves the output alone, which is required. */
+ * each "yes" or "no". The output is required. An action that a logical printer can't take gives
+ * TESSARY_RESULT_KEY_NOT_FOUND, and leaves it alone. */
 ZORP_LOCAL TessaryResult LP_getActionAttributes(
     TessaryInitialAction action,
     ZORP_NEW TessaryAttributes **action_attrs);
@@ -210,31 +225,34 @@ ZORP_LOCAL TessaryResult LP_getActionName(TessaryInitialAction action, ZORP_NEW 
 /* For debugging: a line for each entry on standard output, nested ones below theirs and further in. Begin with depth 0. */
 ZORP_PLAIN void printAttributes(const TessaryAttributes *attributes, int32 depth);
 
-/* Every creation, change and deletion, until the ticket is cancelled; its result is -103 then. Keep the session open, and
- * its record in place, until the ticket has ended.
+/* --- Events. */
+
+/* Every creation, change and deletion, until the ticket is cancelled, which ends it with -103. Without a ticket it is -1.
+ * Keep the session open, and its handle in place, until the ticket has ended.
  *
- * The callback runs on the connection's event thread, and may be NULL. Before it runs, the record of a new or changed
- * logical printer is read in the session, so it may show later changes too; when that fails, the event is dropped. Each
- * other event adds 1 to the ticket's count. Nothing tells when the subscription stands, and one that the server has
- * refused only shows in that no events come. */
+ * Before the callback runs, the record of a new or changed logical printer is read in the session, so it may show later
+ * changes too; when that fails, the event is dropped. Each event that isn't adds 1 to the ticket's count, also when the
+ * callback is NULL. Nothing tells when the subscription listens, and one that the server has refused only shows in that no
+ * events come. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult LP_getEvents(
     TessarySessionHandle *handle,
     void (*callback)(TessaryLpEvent *),
     ZORP_REQUIRED ZORP_TICKET);
 
-/* The same with a state of the application's for the callback. */
+/* The same, and hands local_state to the callback. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult LP_getEventsEx(
     TessarySessionHandle *handle,
     void (*callback)(TessaryLpEvent *, void *),
     void * local_state,
     ZORP_REQUIRED ZORP_TICKET);
 
-/* Releases a copy that the application has made on the library heap, with its name and list but not its server
- * handle; never the record that a callback is lent. Given a handle whose connection is down it answers -9 and releases
- * nothing: pass NULL then. */
+/* Releases a copy that you have made with tessary_calloc, tessary_strdup and duplicateTessaryAttributes; there is no
+ * operation that makes one. The copy's server handle stays. Better pass NULL as the first argument: with a handle whose
+ * connection is down it answers -9 and releases nothing. */
 ZORP_RELEASE TessaryResult LP_freeTessaryLpEvent(ZORP_INOUT TessaryServerHandle *server_handle, TessaryLpEvent *ev);
 
-/* The interface's version, the library's and the server's. */
+/* --- Versions: the library's and the server's. */
+
 ZORP_VERSION(1, 6) void LP_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,

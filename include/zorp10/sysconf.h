@@ -1,23 +1,20 @@
-/* The server's configuration: save it to a file, restore it, and print or fetch a report.
+/* The server's configuration: save it to a file, restore it, and print or fetch a report. Nothing here needs a session. The
+ * usual course:
  *
- * The server packs and reads its archives itself; the library only carries them, in a file-transfer session of its own. Save
- * everything with SYSCONF_saveConfiguration and bring it back with SYSCONF_restoreConfiguration, or choose among the names that
- * SYSCONF_listServerCategories gives and use the operations by categories.
+ *     SYSCONF_saveConfiguration       everything, into a local file
+ *     SYSCONF_restoreConfiguration    some day later, from that file
  *
- * By categories. *n_categories is the number of names, and afterwards that of the statuses in *results, which is the server's and
- * may differ. Result 0 only says that the server has answered: read the statuses. They may come with a failure too. A refusal
- * without any leaves NULL and 0, so set the count again before you try once more; a failure without a reply leaves both variables
- * alone, so set *results to NULL before and release it with tessary_free afterwards. results may be NULL. A NULL n_categories
- * gives -1; a negative count is refused as the request is made, with -88.
+ * For a part of it, choose among the names that SYSCONF_listServerCategories gives and use the operations by categories.
+ * The server packs and reads its archives itself; the library only carries them, in a file-transfer session of its own.
  *
- * -5 (TESSARY_RESULT_FILE_NOT_FOUND) may stand for a refusal or any other failure: it is the result whenever the server names no
+ * TESSARY_RESULT_FILE_NOT_FOUND may stand for a refusal or any other failure: it is the result whenever the server names no
  * file to download, and whenever a restore can't open its session.
  *
- * Nothing is deleted or closed on the server while the connection is down. So a lost connection may leave a temporary file or a
- * session there, also when the operation starts again and succeeds.
+ * On a ticket the progress rises to 99 or 100. After a cancel no further step begins, but what the server has been asked
+ * for may still take place: a restore, or an archive that then stays there. A lost connection may leave a temporary file or
+ * a session on the server, also when the operation starts again and succeeds.
  *
- * On a ticket the progress rises to 99 or 100. After a cancel no further step begins, but what the server has been asked for
- * may still take place: a restore, or an archive that then stays there. */
+ * Sections: categories, saving, restoring, reports, versions. */
 #ifndef ZORP10_SYSCONF_H
 #define ZORP10_SYSCONF_H
 
@@ -36,7 +33,7 @@ typedef enum TessarySaveRestoreStatus ZORP_INT32_ENUM {
 } TessarySaveRestoreStatus;
 ZORP_LOOKUPS(TessarySaveRestoreStatus);
 
-/* The sections of a report. */
+/* The sections of a report: 0 for all, or any sum of the others. */
 typedef enum TessaryEcsFlags ZORP_INT32_ENUM {
     SYSCONF_ECS_FLAG_ALL_SECTIONS = 0 ZORP_MEANS("Fetch all the information/section required for PLQ Setup-Summary."),
     SYSCONF_ECS_FLAG_SERVER_INFO = 1 ZORP_MEANS("Fetch Server Info."),
@@ -49,6 +46,7 @@ typedef enum TessaryEcsFlags ZORP_INT32_ENUM {
 } TessaryEcsFlags;
 ZORP_LOOKUPS(TessaryEcsFlags);
 
+/* What became of a report. */
 typedef enum TessaryEcsStatus ZORP_INT32_ENUM {
     TESSARY_ECS_OK = 0 ZORP_MEANS("ECS operation successful."),
     TESSARY_ECS_ERR = -1 ZORP_MEANS("ECS operation failed.")
@@ -62,16 +60,33 @@ typedef enum TessaryEcsFileFormat ZORP_INT32_ENUM {
 } TessaryEcsFileFormat;
 ZORP_LOOKUPS(TessaryEcsFileFormat);
 
-/* Release the names with freeStringList. */
+/* --- Categories. In a save or restore by categories, *n_categories is the number of names, and afterwards that of the
+ * statuses in *results, which is the server's and may differ. Success only says that the server has answered: read the
+ * statuses.
+ *
+ * Statuses may come with a failure too. A refusal without any leaves NULL and 0, so set the count again before you try once
+ * more. A failure without a reply leaves both variables alone, so set *results to NULL before, and release it with
+ * tessary_free afterwards. results may be NULL. A NULL n_categories gives -1; a negative count is refused as the request is
+ * made, with -88. */
+
+/* The names that this server knows. Release them with freeStringList. */
 ZORP_REMOTE TessaryResult SYSCONF_listServerCategories(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_NEW_ARRAY(char *, categories, n_categories),
     ZORP_OUT int32 *n_categories,
     ZORP_TICKET);
 
-/* Save. The archive is downloaded into the local file, which is replaced, and is then deleted on the server, also after a failed
- * download; a part of it may be in the local file then. It stays on the server when that reports a failure or opens no session.
- * A save by categories that has begun and ends with -9 leaves NULL and 0 for the statuses. */
+/* Does nothing, since the library can't look into an archive: it answers 0 and leaves its outputs as they are. */
+ZORP_CLIENT TessaryResult SYSCONF_getFileCategories(
+    ZORP_INOUT TessaryServerHandle *server_handle,
+    ZORP_NEW_ARRAY(char *, categories, n_categories),
+    ZORP_OUT int32 *n_categories,
+    const char *filename,
+    ZORP_TICKET);
+
+/* --- Saving. The archive is downloaded into the local file, which is replaced. It is then deleted on the server, also
+ * after a failed download, which may leave a part of it in the local file. It stays there when the server reports a failure
+ * or opens no session. A save by categories that has begun and ends with -9 leaves NULL and 0 for the statuses. */
 
 /* Its download shows no progress, and once that has begun a cancel doesn't stop it. */
 ZORP_CLIENT TessaryResult SYSCONF_saveConfiguration(
@@ -98,19 +113,12 @@ ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategoriesEx(
     ZORP_NEW char **server_file,
     ZORP_TICKET);
 
-/* Not offered: it answers 0 and leaves its outputs as they are, so set them to NULL and 0 before. */
-ZORP_CLIENT TessaryResult SYSCONF_getFileCategories(
-    ZORP_INOUT TessaryServerHandle *server_handle,
-    ZORP_NEW_ARRAY(char *, categories, n_categories),
-    ZORP_OUT int32 *n_categories,
-    const char *filename,
-    ZORP_TICKET);
-
-/* Restore. The local file is uploaded, and deleted on the server whatever becomes of the restore. It always has the same name
- * there, so restores from local files must not overlap on one server, from whichever client.
+/* --- Restoring. The local file is uploaded, and deleted on the server whatever becomes of the restore. It always has the
+ * same name there, so restores from local files must not overlap on one server, from whichever client.
  *
- * The server is never asked twice, since a restore may itself make it drop its connections. After -9 the configuration may or may
- * not have been restored. A restore by categories that the server leaves without a reply gives -10. */
+ * The server is never asked twice, since a restore may itself make it drop its connections. After -9 the configuration may
+ * or may not have been restored. A restore by categories that the server leaves without a reply gives -10. */
+
 ZORP_CLIENT TessaryResult SYSCONF_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *filename,
@@ -143,10 +151,9 @@ ZORP_PLAIN TessaryResult sysconf_upload_file(
     char **server_path,
     TessaryNBTicket *nbticket);
 
-/* Reports. The server's own status goes to *results and doesn't change the result: read it. results may be NULL. */
+/* --- Reports. The server's own status goes to *results and doesn't change the result: read it. results may be NULL. */
 
-/* The report comes into the local file as a saved archive does. ecs_flags may be several sections together, and client_locale may
- * be NULL. */
+/* The report comes into the local file as a saved archive does. client_locale may be NULL. */
 ZORP_CLIENT TessaryResult SYSCONF_getSystemConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryEcsFlags ecs_flags,
@@ -163,7 +170,8 @@ ZORP_REMOTE ZORP_ONCE TessaryResult SYSCONF_printSystemConfiguration(
     ZORP_OUT TessaryEcsStatus *results,
     ZORP_TICKET);
 
-/* The interface's version, the library's and the server's. */
+/* --- Versions: the library's and the server's. */
+
 ZORP_VERSION(2, 2) void SYSCONF_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
