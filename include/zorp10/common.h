@@ -16,7 +16,7 @@
  *      -10  PROTOCOL_ERROR           a reply that makes no sense, or a request that can't be sent: one above 256 MiB, or with
  *                                    lists nested more than 64 deep
  *      -12  INVALID_HANDLE           a server handle or a session that is NULL or isn't open
- *      -88  (it has no name)         a negative count, or a count without its array; nothing was sent
+ *      -88  (it has no name)         a negative count, or a count without its ZORP_REQUIRED array; nothing was sent
  *      -99  FUNCTION_NOT_COMPATIBLE  a server has the call with other parameters. From then on the operation answers so on
  *                                    every connection of the process
  *     -100  FUNCTION_NOT_AVAILABLE   the server doesn't have the call
