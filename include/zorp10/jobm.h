@@ -1,19 +1,40 @@
-/* Jobs: list, change, act on, lock, group, preview, archive and move them.
+/* Jobs: list, follow, change, order, lock, group, preview, archive and move them. dl.h submits them. The usual course:
  *
- * Open a session with JOBM_openSession; every operation works on one unless it takes a server handle. Learn the
- * jobs' IDs from JOBM_getAllJobs or page by page, and read and write their attributes, such as "title" and "status".
- * To keep a list of your own up to date, don't poll: JOBM_getEventsEx tells of the present jobs and then of every
- * change.
+ *     JOBM_openSession                 on a connected handle
+ *     JOBM_getAllJobs                  the jobs' IDs; or JOBM_getEventsEx, which goes on to tell of every change
+ *     JOBM_getJobAttributes            what a job is, and how far it has come
+ *     JOBM_setJobAttribute             change a setting
+ *     JOBM_performActionForSingleJob   RIP, print, hold, delete ...
+ *     JOBM_closeSession
  *
- * A job ID is a text that needs at most 64 bytes, its NUL included. An unknown one gives
- * TESSARY_RESULT_JOB_NOT_FOUND. Set outputs to NULL or 0 before a call, and release what you find in them
- * afterwards, whatever the result. */
+ * A job ID is a text that needs at most 64 bytes, its NUL included. For one that they don't know, servers answer
+ * TESSARY_RESULT_JOB_NOT_FOUND unless said otherwise. To RIP a job is to turn its source into a raster, the pages as they will
+ * print.
+ *
+ * The rules of common.h hold throughout. Above all, set outputs to NULL and 0 first and release what you find whatever the
+ * result: texts and plain arrays with tessary_free, arrays of texts with freeStringList, attribute lists with
+ * freeTessaryAttributes. An array of attribute lists needs the last for each list, then tessary_free. Where an operation
+ * marked ZORP_ONCE ends with -9, look at the job before you try again.
+ *
+ * The sections, each under a heading that begins with "---":
+ *
+ *     the jobs          Enumerations and records; Sessions; The job list, a page at a time; The whole job list; Job events;
+ *                       Attributes
+ *     acting on them    Actions; Actions that wait; Many jobs at once; The preparse; Queues
+ *     among clients     Lock flags; Lock contexts; Reading and following lock flags; The system lock; Ownership; Groups
+ *     jobs in a job     Containers; Batch lists; Merged documents; Claiming jobs for a container
+ *     a job's pages     Images of single pages; Sets of page images; Thumbnail events; Invisible duplicates; Source files;
+ *                       Editing pages; Preflight
+ *     jobs elsewhere    Making archives; Restoring archives; Listing archives; Deleting archives; Moving jobs to another server
+ *     the rest          Resources; Analysis; External modules; Versions */
 #ifndef ZORP10_JOBM_H
 #define ZORP10_JOBM_H
 
 #include <zorp10/common.h>
 
 ZORP_BEGIN
+
+/* --- Enumerations and records. */
 
 typedef struct TessaryJobEvent TessaryJobEvent;
 typedef struct TessaryJobGroupInfo TessaryJobGroupInfo;
@@ -22,7 +43,7 @@ typedef struct TessarySystemLockEvent TessarySystemLockEvent;
 typedef struct TessaryPreviewEvent TessaryPreviewEvent;
 typedef struct TessaryInvisibleRipEvent TessaryInvisibleRipEvent;
 
-/* What an event tells of a job. */
+/* What an event tells of a job. TessaryJobEvent shows what each type carries. */
 typedef enum TessaryJobEventType ZORP_INT32_ENUM {
     TESSARY_JOBEVENTTYPE_INITIAL = 0,
     TESSARY_JOBEVENTTYPE_NEW_JOB = 1,
@@ -84,7 +105,7 @@ typedef enum TessaryForcePrintAction ZORP_INT32_ENUM {
 } TessaryForcePrintAction;
 ZORP_LOOKUPS(TessaryForcePrintAction);
 
-/* The queues of a server, and the ends to which JOBM_moveJobs moves. */
+/* The queues of a server that can be ordered. */
 typedef enum JobQueue ZORP_INT32_ENUM {
     QUEUE_HELD = 1 ZORP_MEANS("queue for jobs that are held"),
     QUEUE_WAITING_TO_RIP = 2 ZORP_MEANS("queue for jobs that are waiting to be ripped"),
@@ -92,13 +113,14 @@ typedef enum JobQueue ZORP_INT32_ENUM {
 } JobQueue;
 ZORP_LOOKUPS(JobQueue);
 
+/* Where JOBM_moveJobs puts jobs. The top is the front of the queue. */
 typedef enum JobOrderAction ZORP_INT32_ENUM {
     MOVE_TO_TOP = 0,
     MOVE_TO_BOTTOM = 1
 } JobOrderAction;
 ZORP_LOOKUPS(JobOrderAction);
 
-/* What became of a context's lock. */
+/* What came of setting or clearing a flag for a lock context. */
 typedef enum TessaryLockResult ZORP_INT32_ENUM {
     TESSARY_LOCK_RESULT_ERROR = -2 ZORP_MEANS("some other error occurred"),
     TESSARY_LOCK_RESULT_LOCKOUT = -1 ZORP_MEANS("the lock cannot be set or cleared because it is already set in another context"),
@@ -117,6 +139,7 @@ typedef enum TessarySystemLockEventType ZORP_INT32_ENUM {
 } TessarySystemLockEventType;
 ZORP_LOOKUPS(TessarySystemLockEventType);
 
+/* What a container is made of; see the section on containers. */
 typedef enum TessaryContainerJobType ZORP_INT32_ENUM {
     TESSARY_CJTYPE_ORIGINAL = 0 ZORP_MEANS("original 'job editor' container job with JDF XML layout"),
     TESSARY_CJTYPE_MERGE_DOC = 1 ZORP_MEANS("job group with merged PDF document"),
@@ -124,7 +147,7 @@ typedef enum TessaryContainerJobType ZORP_INT32_ENUM {
 } TessaryContainerJobType;
 ZORP_LOOKUPS(TessaryContainerJobType);
 
-/* The file format and the size of a page's image. The user sizes take their height and width from the call. */
+/* The file format of a page's image. */
 typedef enum TessaryImageFormat ZORP_INT32_ENUM {
     TESSARY_IMAGE_FORMAT_RGB = 0,
     TESSARY_IMAGE_FORMAT_PPM = 1,
@@ -137,6 +160,7 @@ typedef enum TessaryImageFormat ZORP_INT32_ENUM {
 } TessaryImageFormat;
 ZORP_LOOKUPS(TessaryImageFormat);
 
+/* The size of a page's image. The server decides what each one is; the user sizes take a height and a width from the call. */
 typedef enum TessaryImageSize ZORP_INT32_ENUM {
     TESSARY_IMAGE_SIZE_THUMBNAIL = 0,
     TESSARY_IMAGE_SIZE_SCREEN = 1,
@@ -161,9 +185,10 @@ ZORP_LOOKUPS(TessaryPreflightAction);
  *   RIP_PROGRESS_RASTER            bytes, page_number
  *   PAGE_PRINTED                   page_number
  *   REDIRECT_START, REDIRECT_END   attributes
- *   the other three                page_number, attributes
- * A number that doesn't apply is -1, in the initial list 0. device_index is 0 where none is known, and attributes is
- * NULL in place of an empty list. */
+ *   PAGE_COMMITTED, SHEET_FED,
+ *   DOCUMENT_PAGE_PRINTED          page_number, attributes
+ * A number that doesn't apply is -1, in the initial list 0. device_index is 0 where none is known, and attributes is NULL in
+ * place of an empty list. */
 struct TessaryJobEvent {
     TessaryJobEventType event_type;
     char *JobID;
@@ -175,13 +200,14 @@ struct TessaryJobEvent {
     TessaryServerHandle *server_handle;
 };
 
-/* A value under a group's name, as jobs carry it. */
+/* A group with the values that jobs carry under its name. Any of the texts may be NULL. */
 struct TessaryJobGroupInfo {
     char *name;
     ZORP_ARRAY(char *, vals, n_vals);
     int32 n_vals;
 };
 
+/* A lock flag has changed. context_tag names the context, and forced is as the server reports it. */
 struct TessaryLockFlagEvent {
     char *flagname;
     char *context_tag;
@@ -189,6 +215,8 @@ struct TessaryLockFlagEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
+/* Something has happened to the system lock. The texts and client_uid are the server's words for who did what; a text that it
+ * has left out is empty. event_type may be a value without a name. */
 struct TessarySystemLockEvent {
     char *appname;
     char *action;
@@ -197,7 +225,7 @@ struct TessarySystemLockEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* A page's image, for as long as the callback runs. */
+/* A thumbnail of a page. image_data is the image itself, not a path, and isn't ended by a NUL. */
 struct TessaryPreviewEvent {
     char *JobID;
     int32 page_number;
@@ -206,28 +234,30 @@ struct TessaryPreviewEvent {
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* The RIP of an invisible job has ended. The record is only lent to the callback. */
+/* The RIP of an invisible duplicate has ended. */
 struct TessaryInvisibleRipEvent {
     char *JobID;  /* may be NULL */
     int32 result; /* TESSARY_RESULT_OK, or why it failed */
     ZORP_ORIGINAL TessaryServerHandle *server_handle;
 };
 
-/* Opens a session as the user that the connection was made for. Close it after a result of 0; after a cancel it may
- * be open too. Closing leaves the record as it is. */
+/* --- Sessions. Every operation works on one unless it takes a server handle, or only local files. */
+
+/* Logs in as the connection's user. A cancel doesn't stop it: after -103 the session may be open. */
 ZORP_CLIENT TessaryResult JOBM_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *session,
     ZORP_TICKET);
 
+/* Leaves the record as it is. */
 ZORP_REMOTE TessaryResult JOBM_closeSession(TessarySessionHandle *session, ZORP_TICKET);
 
-/* The job list, a page at a time: lock it, count, read pages until you have all jobs or a page is empty, and unlock.
+/* --- The job list, a page at a time: lock it, count, read pages until you have all jobs or a page is empty, and unlock.
  *
- * A page passes over skip jobs and holds at most max; 0 sets no limit. job_list points to *num_jobs buffers of
- * yours, each of 64 bytes and holding some text; *num_jobs is then the number of jobs that came. An ID that doesn't
- * fit gives TESSARY_RESULT_PROTOCOL_ERROR, since a part of it might name another job. Where attributes come too, a
- * job's list may be NULL; release each with freeTessaryAttributes, then the array with tessary_free. */
+ * A page passes over skip jobs and holds at most max; 0 sets no limit. job_list points to *num_jobs buffers of yours, each of
+ * 64 bytes and holding some text, if only an empty one. After the call *num_jobs is the number of jobs that came. Where
+ * attributes come too, a job's list may be NULL. */
+
 ZORP_REMOTE TessaryResult JOBM_getNumJobs(TessarySessionHandle *session, ZORP_OUT int32 *num_jobs, ZORP_TICKET);
 
 ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobList(
@@ -238,6 +268,7 @@ ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobList(
     ZORP_INOUT ZORP_REQUIRED int32 *num_jobs,
     ZORP_TICKET);
 
+/* With all attributes of each job. */
 ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobListWithAttributes(
     TessarySessionHandle *session,
     int32 skip,
@@ -247,7 +278,7 @@ ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobListWithAttributes(
     ZORP_INOUT ZORP_REQUIRED int32 *num_jobs,
     ZORP_TICKET);
 
-/* Each key in selected_attributes asks for that attribute; with a value it also passes over all other jobs. */
+/* Each key in selected_attributes asks for that attribute. With a value it also passes over the jobs that have another. */
 ZORP_REMOTE ZORP_ROOM TessaryResult JOBM_getJobListWithSelectedAttributes(
     TessarySessionHandle *session,
     int32 skip,
@@ -263,29 +294,27 @@ ZORP_REMOTE TessaryResult JOBM_lockJobList(TessarySessionHandle *session, ZORP_T
 
 ZORP_REMOTE TessaryResult JOBM_unlockJobList(TessarySessionHandle *session, ZORP_TICKET);
 
-/* The IDs of all jobs, in the server's order; NULL and 0 when there are none. It counts first and takes no lock, so
- * jobs that come meanwhile are missing. Release the list with freeStringList, also after a failure, which may leave
- * empty texts in it. */
+/* --- The whole job list. These take no lock, so jobs that come during a call may be missing. */
+
+/* The IDs of all jobs, in the server's order; NULL and 0 when there are none. A failure may leave empty texts in the list. */
 ZORP_CLIENT TessaryResult JOBM_getAllJobs(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, joblist, num_jobs),
     ZORP_OUT int32 *num_jobs,
     ZORP_TICKET);
 
-/* A job's number is the one behind the last '.' of its ID. Of several jobs with the number this gives the last;
- * release its ID with tessary_free. A negative number is TESSARY_RESULT_BAD_PARAM.
+/* A job's number is the one behind the last '.' of its ID. Of several jobs with the number this gives the last. A negative
+ * number gives -1.
  *
- * Both lookups read the whole list each time. They answer TESSARY_RESULT_JOB_NOT_FOUND also when that couldn't be
- * read, unless it failed with TESSARY_RESULT_SYSTEM_ERROR, as for lack of memory. So that is no proof that a job is
- * gone. */
+ * Both lookups read the whole list each time. They answer TESSARY_RESULT_JOB_NOT_FOUND also when that couldn't be read, unless
+ * it failed with -3, so this is no proof that a job is gone. */
 ZORP_CLIENT TessaryResult JOBM_findJobByNumber(
     TessarySessionHandle *session,
     int32 job_number,
     ZORP_NEW char **JobID,
     ZORP_TICKET);
 
-/* For each number in turn the first job that has it. Numbers without a job leave no gap, and one job is enough for a
- * result of 0. Release the IDs with freeStringList. */
+/* For each number in turn the first job that has it. Numbers without a job leave no gap, and one job is enough for result 0. */
 ZORP_CLIENT TessaryResult JOBM_findJobsByNumber(
     TessarySessionHandle *session,
     ZORP_ARRAY(int32, job_numbers, n_jobnums),
@@ -294,9 +323,8 @@ ZORP_CLIENT TessaryResult JOBM_findJobsByNumber(
     ZORP_OUT int32 *n_found,
     ZORP_TICKET);
 
-/* How many jobs have each "status"; the one that comes first in the job list stands last. Jobs without a status aren't
- * counted. Each output may be NULL, and is cleared first. Release statuses with freeStringList and counts with
- * tessary_free, also after a cancel. */
+/* How many jobs have each "status"; the status that comes first in the job list stands last. Jobs without one aren't counted.
+ * NULL for an output that isn't wanted. */
 ZORP_CLIENT TessaryResult JOBM_getNumJobsByStatus(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, statuses, num_statuses),
@@ -304,8 +332,7 @@ ZORP_CLIENT TessaryResult JOBM_getNumJobsByStatus(
     ZORP_OUT int32 *num_statuses,
     ZORP_TICKET);
 
-/* Every job with the server's word on whether it is invisible. Release JobIDs with freeStringList and invisible with
- * tessary_free. */
+/* Every job with the server's word on whether it is invisible; the second call adds its status. A text may be NULL. */
 ZORP_REMOTE TessaryResult JOBM_getJobVisibilityList(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, JobIDs, num_jobs),
@@ -313,7 +340,6 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisibilityList(
     ZORP_OUT int32 *num_jobs,
     ZORP_TICKET);
 
-/* The same with each job's status, another list for freeStringList. */
 ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, JobIDs, num_jobs),
@@ -322,20 +348,17 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
     ZORP_OUT int32 *num_jobs,
     ZORP_TICKET);
 
-/* Job events, until the ticket is cancelled; its result is then TESSARY_RESULT_CANCELED. Without a ticket the call
- * never returns. Keep the session open until the end. A lost connection doesn't end the subscription: it goes on
- * when the connection is re-established, but what happened meanwhile is never told.
+/* --- Job events. To keep a list of your own up to date, subscribe instead of polling. nb.h tells how a subscription runs and
+ * ends. Without a ticket these never return; keep the session open until the end.
  *
- * With initialize the present jobs come first, on the ticket's thread, and then an event without a job ID. That
- * comes also when the list couldn't be read to its end, and a cancel doesn't cut the list short. Until then all
- * events of the connection wait, so the callback mustn't wait for one. Changes follow on the connection's event
- * thread; the first may tell what the list has shown already.
+ * With initialize the present jobs come first, on the ticket's thread, and then an event without a job ID. That comes also
+ * when the list couldn't be read to its end, and a cancel doesn't cut the list short. Until then all events of the connection
+ * wait, so the callback mustn't wait for one. Changes follow on the connection's event thread; the first may tell what the
+ * list has shown already. A reconnection brings no new list.
  *
- * The ticket's count becomes 1 when the subscription is live: wait for that before you cause an event that you
- * mustn't miss. Each change that is delivered adds 1, also with a NULL callback.
- *
- * The callback runs for one event at a time. It may call the library, and cancel its own ticket. The record is only
- * lent to it; duplicate it to keep it. */
+ * The ticket's count becomes 1 when the subscription is live: wait for that (NB_waitForProgress) before you cause an event
+ * that you mustn't miss. Each change that is delivered adds 1, also with a NULL callback. */
+
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEvents(
     TessarySessionHandle *session,
     boolean initialize,
@@ -350,20 +373,20 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEventsEx(
     void * local_state,
     ZORP_TICKET);
 
-/* With coalesce_changes, what changes together comes as one TESSARY_JOBEVENTTYPE_COALESCED_CHANGE. A server whose
- * interface is older than 3.17 sends single changes all the same.
+/* With coalesce_changes, what changes together comes as one TESSARY_JOBEVENTTYPE_COALESCED_CHANGE. A server whose interface is
+ * older than 3.17 sends single changes all the same.
  *
- * selected_attributes is a filter, and must stay as it is until the end. NULL or an empty list passes everything.
- * The initial list isn't filtered, nor is an event without attributes. Any other needs one entry that passes it:
+ * selected_attributes is a filter, and must stay as it is until the end. NULL or an empty list passes everything. The initial
+ * list isn't filtered, nor is an event without attributes. Any other, also a deletion, needs one entry that passes it:
  *  - a key passes events that carry it, and with a value those in which it has that value;
  *  - a key such as "/media/size" passes events that carry a key with which "media/size" begins;
- *  - "ID" with a value passes that job's events. If it is locked, those of other jobs are dropped whatever else
- *    would pass them.
- * Other locked entries match nothing, but an event also passes when their number times that of its attributes equals
- * the filter's length. A deletion that carries attributes is filtered like any other event.
+ *  - "ID" with a value passes that job's events. If the entry's locked flag is set, those of other jobs are dropped
+ *    whatever else would pass them.
+ * Leave the other entries unlocked. Locked ones match nothing, but an event passes when their number times that of its
+ * attributes equals the filter's length.
  *
- * While the subscription is the only one for jobs on its connection, a newer server is given the filter too, and
- * saves sending what it would drop. */
+ * While the subscription is the only one for jobs on its connection, a newer server is given the filter too, and saves sending
+ * what it would drop. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents(
     TessarySessionHandle *session,
     boolean initialize,
@@ -385,19 +408,22 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents2(
     void * local_state,
     ZORP_TICKET);
 
-/* Keeps an event beyond its callback, until the release below. The copy owns a copy of the server handle, good for
- * calls as long as the connection lasts. After a disconnect, pass a NULL server handle. */
+/* Keeps an event beyond its callback. Unlike those of the other events here, the copy owns a copy of the server handle, which
+ * is good for calls as long as the connection lasts and is released with it. */
 ZORP_COPY TessaryResult JOBM_duplicateTessaryJobEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryJobEvent **dest,
     TessaryJobEvent *source);
 
-/* Releases a copy with its attributes and its own server handle. Takes a server handle in any state, or NULL. */
 ZORP_RELEASE ZORP_UNCHECKED TessaryResult JOBM_freeTessaryJobEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryJobEvent *ev);
 
-/* One attribute of a job. *value may be NULL although the result is 0; release it with tessary_free. */
+/* --- Attributes: a job's settings and its state. Values are texts, with numbers in decimal and flags as "yes" and "no". Which
+ * keys there are is up to the server; the usual ones include "title", "num copies", "num pages", "device index" and "status",
+ * with values such as "done spooling", "waiting to rip", "ripping", "done ripping" and "done printing". */
+
+/* For a key that the job lacks, a server may answer 0 and leave *value NULL. */
 ZORP_REMOTE TessaryResult JOBM_getJobAttribute(
     TessarySessionHandle *session,
     const char *job_id,
@@ -413,16 +439,16 @@ ZORP_REMOTE TessaryResult JOBM_setJobAttribute(
     const char *value,
     ZORP_TICKET);
 
-/* All attributes, with their nested lists. Release them with freeTessaryAttributes. */
+/* All attributes, with their nested lists. */
 ZORP_REMOTE TessaryResult JOBM_getJobAttributes(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_NEW TessaryAttributes **attributes,
     ZORP_TICKET);
 
-/* The same, followed by the defaults of the job's device for those keys of the scope that the job lacks. A NULL
- * scope adds none. The result is that of reading the job: a default that can't be had is just missing. *attributes
- * is NULL when there is nothing at all. */
+/* The same, followed by the defaults of the job's device for those keys of the scope (attr.h) that the job lacks. A NULL scope
+ * adds none. The result is that of reading the job: a default that can't be had is just missing. *attributes is NULL when
+ * there is nothing at all. */
 ZORP_CLIENT TessaryResult JOBM_getJobAttributesEx(
     TessarySessionHandle *session,
     const char *job_id,
@@ -437,7 +463,7 @@ ZORP_REMOTE TessaryResult JOBM_setJobAttributes(
     TessaryAttributes *attributes,
     ZORP_TICKET);
 
-/* The list that belongs to one key of the job. Release it with freeTessaryAttributes. */
+/* The list that the server keeps for one key of the job. */
 ZORP_REMOTE TessaryResult JOBM_getJobKeyAttributes(
     TessarySessionHandle *session,
     const char *job_id,
@@ -445,8 +471,7 @@ ZORP_REMOTE TessaryResult JOBM_getJobKeyAttributes(
     ZORP_NEW TessaryAttributes **attributes,
     ZORP_TICKET);
 
-/* What the job's document itself sets for a key. The second call makes that the job's value again. Release *value
- * with tessary_free. */
+/* What the job's document itself sets for a key. The second call makes that the job's value again. */
 ZORP_REMOTE TessaryResult JOBM_getDocumentSetting(
     TessarySessionHandle *session,
     const char *job_id,
@@ -461,15 +486,15 @@ ZORP_REMOTE TessaryResult JOBM_revertValueToDocumentSetting(
     ZORP_NEW char **value,
     ZORP_TICKET);
 
-/* Has the server apply to the job the settings of a logical printer that key names. */
+/* Has the server apply to the job the settings of a logical printer (lp.h) that key names. */
 ZORP_REMOTE TessaryResult JOBM_applyLPSettings(
     TessarySessionHandle *session,
     const char *job_id,
     const char *key,
     ZORP_TICKET);
 
-/* Asks whether the value would conflict with another setting of the job. If so, the server names that and offers
- * solutions. Release the two texts with tessary_free, the solutions with freeStringList. */
+/* Asks whether the value would conflict with another setting of the job, and changes nothing. If so, the server names that
+ * setting and offers solutions; otherwise the outputs are NULL and 0. */
 ZORP_REMOTE TessaryResult JOBM_checkConstraint(
     TessarySessionHandle *handle,
     const char *job_id,
@@ -481,15 +506,14 @@ ZORP_REMOTE TessaryResult JOBM_checkConstraint(
     ZORP_OUT int32 *num_solutions,
     ZORP_TICKET);
 
-/* Actions. Result 0 says that the server has accepted the action; what comes of it shows in the job events. None of
- * these operations is repeated once its request has gone out, also on a connection that re-establishes itself: after
- * TESSARY_RESULT_CONNECTION_FAILED the action may have been done or not. A cancel doesn't take it back either.
+/* --- Actions. Result 0 says that the server has accepted the action; what comes of it shows in the job events. A cancel
+ * doesn't take it back. TESSARY_RESULT_BUSY: the job is in no state for it, as for a RIP while it is still spooling. */
+
+/* One result for the whole list. A negative count gives -88, and a NULL list with a positive one -1.
  *
- * A list gets one result. A negative count gives -88, and a NULL list with a positive one TESSARY_RESULT_BAD_PARAM.
- *
- * Where the server doesn't know TESSARY_JOBACTION_PROOF_PRINT, the library prints a hidden duplicate of each job: one
- * copy, and only the first record of variable data. Every job is tried, also after a cancel, and the result is the
- * first failure. The duplicates stay on the server, whether they were printed or not. */
+ * Where the server doesn't know TESSARY_JOBACTION_PROOF_PRINT, the library prints a hidden duplicate of each job: one copy,
+ * and only the first record of variable data. Every job is tried, also after a cancel, and the result is the first failure.
+ * The duplicates stay on the server, whether they were printed or not. */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_performAction(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),
@@ -523,8 +547,10 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_performActionWithAttrs(
     int32 extra_action,
     ZORP_TICKET);
 
-/* Performs the action and waits for the job that it creates. A duplicate creates one; so do a RIP and a print-and-hold,
- * unless the server has said at the connect that they don't. Other actions aren't waited for.
+/* --- Actions that wait, and tell what has come of them. */
+
+/* Performs the action and waits for the job that it creates. TESSARY_JOBACTION_DUPLICATE creates one; so do ..._RIP and
+ * ..._PRINT_AND_HOLD, unless the server has said at the connect that they don't. Other actions aren't waited for.
  *
  * new_job_id may be NULL. Otherwise it gets, whatever the result:
  *   the new job's ID
@@ -532,14 +558,13 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_performActionWithAttrs(
  *   the empty text    no job was found. The result is 0 all the same when a "pdl error" or the job's being cancelled
  *                     has shown that none will come.
  *
- * There is no time limit: pass a ticket and cancel it. The wait needs the connection's event thread, so an event
- * callback must not wait for it. Its own failures:
- *   TESSARY_RESULT_BAD_PARAM           job_id is NULL or longer than 63 characters; nothing is sent or written
- *   TESSARY_RESULT_CONNECTION_FAILED   the connection was lost, even if it is back by now; if that was before the
- *                                      action went out, nothing is written
- *   TESSARY_RESULT_JOB_NOT_FOUND       the job was deleted, and no new one came within the handle's timeout (128
- *                                      seconds where it has none)
- *   TESSARY_RESULT_PROTOCOL_ERROR      the new job's ID is longer than 63 characters */
+ * There is no time limit: pass a ticket and cancel it. The wait needs the connection's event thread, so an event callback must
+ * not wait for it. Its own failures:
+ *    -1   job_id is NULL or longer than 63 characters; nothing is sent or written
+ *    -9   the connection was lost, even if it is back by now; if that was before the action went out, nothing is written
+ *   -10   the new job's ID is longer than 63 characters
+ *   TESSARY_RESULT_JOB_NOT_FOUND
+ *         the job was deleted, and no new one came within the handle's timeout (128 seconds where it has none) */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_performActionAndWaitForNewJobID(
     TessarySessionHandle *session,
     TessaryJobAction action,
@@ -557,12 +582,12 @@ ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_ripJob(
     ZORP_OUT ZORP_SIZE(64) char *new_job_id,
     ZORP_TICKET);
 
-/* Takes the job back from the press, removes its raster, waits until it is "done spooling", and asks for a RIP, whose
- * end isn't waited for. With release the job is first set free for production, and with queued also queued for
- * printing. When that fails, the job is still ripped, and the result is that failure.
+/* Takes the job back from the press, removes its raster, waits until it is "done spooling", and asks for a RIP, whose end
+ * isn't waited for. With release the job is first released for production, and with queued as well it is queued for printing.
+ * When that fails, the job is still ripped, and the result is that failure.
  *
- * The wait lasts about the handle's timeout, or 128 seconds where it has none, and then gives TESSARY_RESULT_TIMEOUT.
- * So does a job that isn't there. After that, or a cancel during the wait, the job is recalled but not ripped. */
+ * The wait lasts about the handle's timeout, or 128 seconds where it has none, and then gives -102. So does a job that isn't
+ * there. After that, or a cancel during the wait, the job is recalled but not ripped. */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_recallAndRerip(
     TessarySessionHandle *session,
     const char *job_id,
@@ -570,37 +595,43 @@ ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_recallAndRerip(
     boolean queued,
     ZORP_TICKET);
 
-/* Gives the copy's ID without waiting for an event. Clear new_job_id first: it is only written from a reply. An ID of
- * more than 63 characters gives TESSARY_RESULT_PROTOCOL_ERROR, although the copy has been made. */
+/* The server's reply brings the duplicate's ID, so no event is needed. Empty new_job_id first: a reply may lack it. After -10
+ * for an ID that doesn't fit, the duplicate has been made. */
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_duplicateJob(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE char *new_job_id,
     ZORP_TICKET);
 
+/* --- Many jobs at once. */
+
 /* Which jobs these two reach is up to the server. */
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_cancelAllRipping(TessarySessionHandle *session, ZORP_TICKET);
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_cancelAllPrinting(TessarySessionHandle *session, ZORP_TICKET);
 
-/* Deletes every job that the server finds selected, as for JOBM_getJobListWithSelectedAttributes. */
+/* Deletes every job that the server finds selected, as for JOBM_getJobListWithSelectedAttributes. Beware: only entries with a
+ * value narrow a selection, and the library doesn't check that there is one. */
 ZORP_REMOTE TessaryResult JOBM_deleteJobsWithSelectedAttributes(
     TessarySessionHandle *session,
     TessaryAttributes *selected_attributes,
     ZORP_TICKET);
 
-/* Discards what the server has learnt by parsing the job ahead; with unset_attributes also the attributes from that. */
+/* --- The preparse: what the server has learnt of a job by reading it ahead of the RIP. */
+
+/* Discards it; with unset_attributes also the attributes that came from it. */
 ZORP_REMOTE TessaryResult JOBM_deletePreparse(
     TessarySessionHandle *session,
     const char *job_id,
     boolean unset_attributes,
     ZORP_TICKET);
 
-/* Announces that a merged document has changed, by an event of class 69080 with the value 3 and the job's ID, for
- * programs that listen to the server. The job isn't looked at, and the result doesn't tell whether the event went
- * out. */
+/* Announces that a merged document has changed, by an event for other programs that listen to the server: class 69080, with
+ * the value 3 and the job's ID. No subscription of this library receives it. The job isn't looked at, and the result doesn't
+ * tell whether the event went out. */
 ZORP_CLIENT TessaryResult JOBM_refreshPreparse(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
 
-/* The order of a queue, its front first. Release it with freeStringList. */
+/* --- Queues. Their order is given front first. */
+
 ZORP_REMOTE TessaryResult JOBM_getJobOrder(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, job_list, num_jobs),
@@ -608,8 +639,7 @@ ZORP_REMOTE TessaryResult JOBM_getJobOrder(
     JobQueue which_queue,
     ZORP_TICKET);
 
-/* What becomes of jobs that the list leaves out is up to the server. Here and in the two moves a negative count gives
- * -88. */
+/* What becomes of jobs that the list leaves out is up to the server. */
 ZORP_REMOTE TessaryResult JOBM_setJobOrder(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, job_list, num_jobs),
@@ -625,7 +655,7 @@ ZORP_REMOTE TessaryResult JOBM_moveJobs(
     JobOrderAction action,
     ZORP_TICKET);
 
-/* By a number of places; above 0: towards the front. Like an action, it isn't repeated after a lost connection. */
+/* By a number of places; above 0: towards the front. */
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_moveJobsRelative(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, job_list, num_jobs),
@@ -646,12 +676,11 @@ ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_setJobPosition(
     int32 direction_flag,
     ZORP_TICKET);
 
-/* Lock flags: names that a client sets on a job, and that cooperating clients respect. The server keeps them, and the
- * library clears none for you.
- *
- * 0: the flag is yours now. TESSARY_RESULT_BUSY: it is set already. TESSARY_RESULT_ITEM_NOT_FOUND: there is no such
- * job. Setting and clearing aren't repeated after a lost connection, since they might meet their own work or another
- * client's: after TESSARY_RESULT_CONNECTION_FAILED, read the flags. */
+/* --- Lock flags: names of your choice that a client sets on a job, and that cooperating clients respect. Set one, do your
+ * work, and clear it: the library clears none for you. */
+
+/* 0: the flag is yours now. TESSARY_RESULT_BUSY: it is set already. TESSARY_RESULT_ITEM_NOT_FOUND: there is no such job. After
+ * -9 from this or the next call, JOBM_readJobLockFlags tells how the flag stands. */
 ZORP_REMOTE ZORP_ONCE ZORP_VERDICT TessaryResult JOBM_testAndSetLockFlag(
     TessarySessionHandle *session,
     const char *job_id,
@@ -664,8 +693,10 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_clearLockFlag(
     const char *flagname,
     ZORP_TICKET);
 
-/* A context holds lock flags, and is named by the tag that the server gives it. Release tags with tessary_free. This
- * call isn't repeated after a lost connection. */
+/* --- Lock contexts. A context holds lock flags, and is named by the tag that the server gives it. Add one or take the
+ * session's, set and clear flags for it, and remove the one that you have added. */
+
+/* What the text instance stands for is up to the server, and so is what becomes of the flags of a context that is removed. */
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_addLockContext(
     TessarySessionHandle *session,
     const char *instance,
@@ -680,9 +711,9 @@ ZORP_REMOTE TessaryResult JOBM_getSessionContext(
     ZORP_NEW char **context_tag,
     ZORP_TICKET);
 
-/* Sets a flag for a context; with force_override also one that another context holds. A call that answers 0 may have
- * been refused the lock: result tells. Preset it to TESSARY_LOCK_RESULT_ERROR, as it is only written from a reply.
- * previous_tag gets the context that held the flag before, or NULL. Both outputs may be NULL. */
+/* Sets a flag for a context; with force_override also one that another context holds. A call that answers 0 may have been
+ * refused the flag: *result tells. Preset that to TESSARY_LOCK_RESULT_ERROR, since a reply may lack it and 0 would be a yes.
+ * previous_tag gets the context that held the flag before, or NULL. NULL for an output that isn't wanted. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_testAndSetContextLock(
     TessarySessionHandle *session,
     const char *context_tag,
@@ -704,8 +735,9 @@ ZORP_REMOTE TessaryResult JOBM_clearContextLock(
     ZORP_NEW char **previous_tag,
     ZORP_TICKET);
 
-/* The flags that belong to no job, each with the tag of the context that holds it. Release both arrays with
- * freeStringList; an entry may be NULL. */
+/* --- Reading and following lock flags. */
+
+/* The flags that belong to no job, each with the tag of the context that holds it. A text may be NULL. */
 ZORP_REMOTE TessaryResult JOBM_readGlobalLockFlags(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, flagnames, n_flags),
@@ -722,25 +754,22 @@ ZORP_REMOTE TessaryResult JOBM_readJobLockFlags(
     ZORP_OUT int32 *n_flags,
     ZORP_TICKET);
 
-/* Changes of lock flags, on the connection's event thread, until the ticket is cancelled; its result is then
- * TESSARY_RESULT_CANCELED. Without a ticket the call never returns. The ticket tells neither when the subscription is
- * live nor how many events came, and one may still come between the cancel and the ticket's end.
- *
- * The record is only lent to the callback. The server sends name and tag with a "/" between them, so a name that holds
- * one comes apart there. */
+/* Changes of lock flags. Without a ticket the call never returns. The ticket tells neither when the subscription is live nor
+ * how many events came, and one may still come between the cancel and the ticket's end. Keep "/" out of the names of flags:
+ * what follows it would arrive as part of context_tag. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getGlobalLockEvents(
     TessarySessionHandle *session,
     void (*callback)(TessaryLockFlagEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
-/* Keeps an event beyond its callback, until JOBM_freeLockFlagEvent. The copy shares the event's server handle, which
- * must outlive its use. Without memory *dup is NULL. */
+/* Keeps an event beyond its callback. The copy shares the event's server handle, which must outlive its use. */
 ZORP_COPY void JOBM_duplicateLockFlagEvent(ZORP_INOUT TessaryLockFlagEvent **dup, TessaryLockFlagEvent *orig);
 ZORP_RELEASE void JOBM_freeLockFlagEvent(TessaryLockFlagEvent *old_evt);
 
-/* One lock over the whole server, which keeps other clients' actions out. client_tag names you. What force_flag
- * overrides and what ready_flag says is up to the server. */
+/* --- The system lock: one lock over the whole server, which keeps other clients' actions out. */
+
+/* client_tag names you. What force_flag overrides and what ready_flag says is up to the server. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_setSystemLock(
     TessarySessionHandle *session,
     const char *client_tag,
@@ -754,24 +783,24 @@ ZORP_REMOTE TessaryResult JOBM_releaseSystemLock(
     int32 force_flag,
     ZORP_TICKET);
 
-/* What happens to the system lock, as for JOBM_getGlobalLockEvents. But each event adds 1 to the ticket's count, also
- * with a NULL callback, and none comes after the cancel. A text that the server has left out is empty. */
+/* Without a ticket the call never returns. The ticket doesn't tell when the subscription is live, but each event adds 1 to its
+ * count, also with a NULL callback. None comes after the cancel. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getSystemLockEvents(
     TessarySessionHandle *session,
     void (*callback)(TessarySystemLockEvent *, void *),
     void * local_state,
     ZORP_TICKET);
 
-/* Keeps an event beyond its callback, until the release below. The copy shares the event's server handle, which must
- * outlive its use. Without memory *dest is NULL. */
+/* Keeps an event beyond its callback. The copy shares the event's server handle, which must outlive its use. */
 ZORP_COPY void JOBM_duplicateTessarySystemLockEvent(
     ZORP_INOUT TessarySystemLockEvent **dest,
     TessarySystemLockEvent *src);
 
 ZORP_RELEASE void JOBM_freeTessarySystemLockEvent(TessarySystemLockEvent *evt);
 
-/* Ownership of the server, for this session; what it grants is up to the server. No operation needs the token, which
- * may be NULL. Release it with tessary_free, whatever the result. */
+/* --- Ownership of the server, for this session. What it grants is up to the server. */
+
+/* myname names you. No operation needs the token, and a server may give none. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_acquireOwnership(
     TessarySessionHandle *session,
     const char *myname,
@@ -780,7 +809,8 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_acquireOwnership(
 
 ZORP_REMOTE TessaryResult JOBM_releaseOwnership(TessarySessionHandle *session, ZORP_TICKET);
 
-/* Groups: a job carries a value under a group's name, and can be found by it. */
+/* --- Groups. A job carries a value under a group's name, and can be found by it. The library only passes these texts on. */
+
 ZORP_REMOTE TessaryResult JOBM_setJobGroup(
     TessarySessionHandle *session,
     const char *JobID,
@@ -788,7 +818,6 @@ ZORP_REMOTE TessaryResult JOBM_setJobGroup(
     const char *val,
     ZORP_TICKET);
 
-/* Release val with tessary_free. */
 ZORP_REMOTE TessaryResult JOBM_getJobGroup(
     TessarySessionHandle *session,
     const char *JobID,
@@ -796,7 +825,7 @@ ZORP_REMOTE TessaryResult JOBM_getJobGroup(
     ZORP_NEW char **val,
     ZORP_TICKET);
 
-/* All groups of a job, each with its value. Release both arrays with freeStringList. */
+/* All groups of a job, each with its value. */
 ZORP_REMOTE TessaryResult JOBM_getJobGroups(
     TessarySessionHandle *session,
     const char *JobID,
@@ -805,7 +834,7 @@ ZORP_REMOTE TessaryResult JOBM_getJobGroups(
     ZORP_OUT int32 *count,
     ZORP_TICKET);
 
-/* The IDs of the jobs that carry the value. Release them with freeStringList. */
+/* The IDs of the jobs that carry the value. */
 ZORP_REMOTE TessaryResult JOBM_findJobsByGroup(
     TessarySessionHandle *session,
     const char *name,
@@ -821,29 +850,33 @@ ZORP_REMOTE TessaryResult JOBM_getGroupInfo(
     ZORP_OUT int32 *count,
     ZORP_TICKET);
 
-/* Releases one record with its name and values; release the array with tessary_free. */
 ZORP_RELEASE void JOBM_freeGroupInfo(TessaryJobGroupInfo *group_info);
 
-/* Container jobs: jobs that hold other jobs, their children, which keep their IDs. There are three types: the
- * original one with a layout, the merged document and the batch list. The usual course is to claim the jobs with
- * JOBM_lockContainerGroup, make or update the container, and unlock them; no other operation looks at that claim.
+/* --- Containers: jobs that hold other jobs, their children, which keep their IDs. The usual course:
  *
- * The grouping stands in attributes. A container has "containerJob", whose value is "", "merge" or "batch" and whose
- * nested list holds each child's ID under its tag, and "OvJobEditorCreated", the server's time of its last change as
- * seconds:microseconds. A child has "inContainer" with its container's ID. An original container also shares the
- * settings of three scopes of device 0. It takes of each key the first value that one of its first children has;
- * after that:
+ *     JOBM_lockContainerGroup       claim the jobs against other clients
+ *     one of these, by the container's type:
+ *       JOBM_newContainerJob                original: the children under a layout
+ *       JOBM_createBatchListContainerJob    batch list: one child after the other
+ *       JOBM_createMergedDocumentFile       merged document: one PDF of them all; then JOBM_assembleContainerJob2
+ *     JOBM_unlockContainerGroup
+ *     JOBM_getContainerContents, JOBM_updateContainerJob, JOBM_removeContainer
+ *
+ * The grouping stands in attributes. A container has "containerJob", whose value is "", "merge" or "batch" and whose nested
+ * list holds each child's ID under its tag, and "OvJobEditorCreated", the server's time of its last change as
+ * seconds:microseconds. A child has "inContainer" with its container's ID. An original container also shares the settings of
+ * three scopes of device 0. It takes of each key the first value that one of its first children has; after that:
  *   "containerpriority"  a child that joins gets the container's values
  *   "containeronly"      children lose theirs; one that leaves in an update gets the container's
  *   "childpriority"      a child that joins gets the container's where it has none
  *
- * These operations make many calls, between which other clients see the work half done. They report no progress, and
- * a cancel doesn't stop them: the result is TESSARY_RESULT_CANCELED with everything done and every output set. A
- * NULL among the IDs or tags of the children is TESSARY_RESULT_BAD_PARAM. A child that the server doesn't know is
- * listed like any other, and making or updating a container doesn't fail when the server refuses a write on a child.
- *
- * This one makes an original container from a JDF layout: JOBM_createContainerJobFile, then
- * JOBM_assembleContainerJob with as many of the children as the server gave tags for. */
+ * Making, updating and removing a container take many calls, between which other clients see the work half done. They report
+ * no progress, and a cancel doesn't stop them: the result is -103 with everything done and every output set. A NULL among the
+ * IDs or tags of the children gives -1. A child that the server doesn't know is listed like any other, and making or updating
+ * a container doesn't fail when the server refuses a write on a child. */
+
+/* Makes an original container from a JDF layout: JOBM_createContainerJobFile, then JOBM_assembleContainerJob with as many of
+ * the children as the server gave tags for. */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_newContainerJob(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -854,14 +887,12 @@ ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_newContainerJob(
     ZORP_NEW char **container_job_id,
     ZORP_TICKET);
 
-/* Submits a new job to the logical printer "hold" and makes the jobs its children. jobfile is the server's path of
- * its data, from JOBM_createContainerJobFile or JOBM_createMergedDocumentFile; for a batch list it is the data
- * itself. The first form makes an original container.
+/* Submits a new job to the logical printer "hold" and makes the jobs its children. jobfile is the server's path of its data,
+ * from JOBM_createContainerJobFile or JOBM_createMergedDocumentFile; for a batch list it is the data itself. The first form
+ * makes an original container.
  *
- * Release *container_job_id with tessary_free whatever the result: it is set as soon as the container exists. With
- * TESSARY_RESULT_CONNECTION_FAILED or TESSARY_RESULT_TIMEOUT not all children may know of it then. A failure without
- * an ID has touched no child, but may leave the new job on the server. So that there is never a second one, the
- * operations that make a container aren't repeated after a lost connection once they have asked for the job. */
+ * *container_job_id is set as soon as the container exists; with -9 or -102 not all children may know of it then. A failure
+ * without an ID has touched no child, but may leave the new job on the server. */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_assembleContainerJob(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -885,9 +916,8 @@ ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_assembleContainerJob2(
     ZORP_NEW char **container_job_id,
     ZORP_TICKET);
 
-/* The server makes the file from which an original container can be assembled, and a tag for each child. *n_jobs is
- * the number of IDs before the call and that of the tags after it. Release them with freeStringList, and the path
- * with tessary_free. Nobody removes the file. */
+/* The server makes the file from which an original container can be assembled, and a tag for each child. *n_jobs is the number
+ * of IDs before the call and that of the tags after it. Nobody removes the file. */
 ZORP_REMOTE TessaryResult JOBM_createContainerJobFile(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -897,12 +927,12 @@ ZORP_REMOTE TessaryResult JOBM_createContainerJobFile(
     ZORP_NEW char **jobfile,
     ZORP_TICKET);
 
-/* The children in their order: that of the list for an original container, and for the other types that of the tags,
- * if these are the hexadecimal numbers from 0 on. Entries whose key begins with "." are no children. Release both
- * arrays with freeStringList; without children they are NULL. Only container_type may be NULL.
+/* The children in their order: that of the nested list for an original container, and for the other types that of the tags, if
+ * these are the hexadecimal numbers from 0 on. Entries whose key begins with "." are no children. Without children both arrays
+ * are NULL. Of the outputs only container_type may be left out.
  *
- * A job that is no container gives TESSARY_RESULT_ITEM_NOT_FOUND with NULL, 0 and the original type. When the job
- * can't be read, no output is written. */
+ * A job that is no container gives TESSARY_RESULT_ITEM_NOT_FOUND with NULL, 0 and the original type. When the job can't be
+ * read, no output is written. */
 ZORP_CLIENT TessaryResult JOBM_getContainerContents(
     TessarySessionHandle *session,
     const char *containerJobID,
@@ -947,7 +977,7 @@ ZORP_CLIENT TessaryResult JOBM_removeContainer(
     boolean delete_container,
     ZORP_TICKET);
 
-/* The whole layout as a text. Release it with tessary_free. */
+/* The whole layout as a text, in JDF for an original container. The second call replaces it. */
 ZORP_REMOTE TessaryResult JOBM_getContainerLayout(
     TessarySessionHandle *session,
     const char *JobID,
@@ -967,10 +997,11 @@ ZORP_REMOTE TessaryResult JOBM_updateSourceData(
     const char *remote_file,
     ZORP_TICKET);
 
-/* An assembly and an update for batch lists, which write the tags and the run list themselves: the line "#RUNLIST",
- * then each child's position as "0000", "0001" and so on. An update overwrites the old run list, and fills what is
- * left of it with "#". After a success each child of the new list is announced by an event of class 69080 with the
- * value 2 and its ID. */
+/* --- Batch lists. These two are an assembly and an update that write the tags and the data themselves. The data is a run
+ * list: the line "#RUNLIST", then each child's position in hexadecimal, "0000", "0001" and so on. An update overwrites the old
+ * one, and fills what is left of it with "#". After a success each child of the new list is announced as by
+ * JOBM_refreshPreparse, but with the value 2. */
+
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_createBatchListContainerJob(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -986,6 +1017,8 @@ ZORP_CLIENT TessaryResult JOBM_updateBatchListContainerJob(
     int32 n_jobs,
     const char *container_job_id,
     ZORP_TICKET);
+
+/* --- Merged documents. */
 
 /* Like JOBM_createContainerJobFile, for one document that the server merges from those of the children. Hand path
  * and tags to JOBM_assembleContainerJob2 with TESSARY_CJTYPE_MERGE_DOC, or to JOBM_updateContainerJob. */
@@ -1007,10 +1040,11 @@ ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
     int32 n_jobs,
     ZORP_TICKET);
 
-/* Claims jobs for one container, all of them or none, by the lock flag "container". existing_container is the one
- * that they may be in already, or NULL. TESSARY_RESULT_ITEM_NOT_FOUND: a job is missing. Otherwise
- * TESSARY_RESULT_BUSY: a job has the flag, also if it is named twice, or is in another container. Two clients that
- * claim the same jobs at once may both fail.
+/* --- Claiming jobs for a container, by the lock flag "container". No other operation looks at the claim. */
+
+/* Claims all of the jobs or none. existing_container is the one that they may be in already, or NULL.
+ * TESSARY_RESULT_ITEM_NOT_FOUND: a job is missing. Otherwise TESSARY_RESULT_BUSY: a job has the flag, also if it is named
+ * twice, or is in another container. Two clients that claim the same jobs at once may both fail.
  *
  * A failed claim clears the flags that it has set and no others; those that a lost connection leaves stay set. */
 ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
@@ -1027,25 +1061,25 @@ ZORP_CLIENT TessaryResult JOBM_unlockContainerGroup(
     int32 n_jobs,
     ZORP_TICKET);
 
-/* Previews. An image of a page is a file on the server: these operations give its path, and FT_getFile fetches it.
- * Pages count from 1. A buffer for a path needs 512 bytes; a path that doesn't fit is never cut, and gives -10. */
+/* --- Images of single pages. An image is a file on the server: these operations give its path, and FT_getFile (ft.h) fetches
+ * it. Pages count from 1. */
+
 ZORP_REMOTE TessaryResult JOBM_getNumPages(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_OUT int32 *num_pages,
     ZORP_TICKET);
 
-/* An image of the first page; release the path with tessary_free. A server without a call for it is asked for a JPG of
- * at most 512 by 512 pixels if the job has been ripped, and otherwise gives the JPG that it has cached with the job.
- * TESSARY_RESULT_FUNCTION_NOT_AVAILABLE: there is neither, or the job's attributes can't be read. The cached image
- * doesn't stand in for a new one that fails. */
+/* An image of the first page. A server without a call for it is asked for a JPG of at most 512 by 512 pixels if the job has
+ * been ripped, and otherwise gives the JPG that it has cached with the job. -100: there is neither, or the job's attributes
+ * can't be read. The cached image doesn't stand in for a new one that fails. */
 ZORP_CLIENT TessaryResult JOBM_previewFirstPage(
     TessarySessionHandle *session,
     const char *JobID,
     ZORP_NEW char **remote_path,
     ZORP_TICKET);
 
-/* The same with the image's rotation, which may be NULL. With prefer_cache a cached image goes before a new one. */
+/* The same with the image's rotation, unless that is NULL. With prefer_cache a cached image goes before a new one. */
 ZORP_CLIENT TessaryResult JOBM_previewFirstPage2(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1054,9 +1088,9 @@ ZORP_CLIENT TessaryResult JOBM_previewFirstPage2(
     ZORP_OUT int32 *rotation,
     ZORP_TICKET);
 
-/* An image of any page of a ripped job. Only the server checks the arguments. It may answer
- * TESSARY_RESULT_ITEM_NOT_FOUND for an image that isn't ready yet. The two that follow also give the image's rotation
- * and its checksum, which may be NULL. */
+/* An image of any page of a ripped job. user_height and user_width are pixels; a scale of 1.0 is the usual one. The server may
+ * answer TESSARY_RESULT_ITEM_NOT_FOUND for an image that isn't ready yet. The two that follow also give the image's rotation
+ * and its checksum; NULL for what isn't wanted. */
 ZORP_REMOTE TessaryResult JOBM_getPreviewFilename(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1096,22 +1130,23 @@ ZORP_REMOTE TessaryResult JOBM_getPreviewFilename3(
     ZORP_OUT uint32 *checksum,
     ZORP_TICKET);
 
-/* Makes a set of images, one for each page, as the job would print with temp_settings, which may be NULL. They are at
- * most image_size pixels high and wide. Hand the tag to JOBM_retrievePagePreviews, and release it with tessary_free;
- * a failure leaves it NULL, unless that is a cancel in the call's very last moment. A lack of memory for the set is -11.
- * The job's own settings stay as they are: a hidden duplicate is ripped, and deleted again.
- * Only a lost connection can leave it behind, and a call that has asked for it isn't repeated: it gives -9.
+/* --- Sets of page images: one for each page, as the job would print with temp_settings. Generate a set, hand its tag to
+ * JOBM_retrievePagePreviews, and fetch the files. The job's own settings stay as they are: an invisible duplicate is ripped,
+ * and deleted again. It stays behind only when the connection is lost or the server refuses to delete it.
  *
- * The set is kept in the job's attribute "pagePreviews", and its images with the job; nothing removes either. A set of
- * the same size and format is given again, without a RIP, as long as the job with temp_settings agrees with it in the
- * keys of the server's scope "rerip". Other keys don't count, nor does a change to the job's pages.
+ * The set is kept in the job's attribute "pagePreviews", and its images with the job; nothing removes either. A set of the
+ * same size and format is given again, without a RIP, as long as the job with temp_settings agrees with it in the keys of the
+ * server's scope "rerip". Other keys don't count, nor does a change to the job's pages. */
+
+/* The images are at most image_size pixels high and wide. temp_settings and preview_tag may be NULL. A failure leaves the tag
+ * NULL, unless that is a cancel in the call's very last moment. A lack of memory for the set gives -11.
  *
- * The RIP has no time limit. Its end comes as an event, so an event callback must never wait for this operation.
- * Afterwards each page adds 1 to the ticket's count, and the percentage rises to 99. A cancel takes effect at the next
- * page; during the RIP the server is asked to stop, and given up to 10 seconds for it.
+ * The RIP has no time limit. Its end comes as an event, so an event callback must not wait for this operation. Afterwards each
+ * page adds 1 to the ticket's count, and the percentage rises to 99. A cancel takes effect at the next page; during the RIP
+ * the server is asked to stop, and given up to 10 seconds for it.
  *
- * A page whose image the server doesn't give, or doesn't keep, has no path in the set. Only when it refuses the last
- * page's image does the operation fail. */
+ * A page whose image the server doesn't give, or doesn't keep, has no path in the set. Only when it refuses the last page's
+ * image does the operation fail. */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_generatePagePreviews(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1133,9 +1168,11 @@ ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_generatePagePreviews_auto(
     ZORP_NEW char **preview_tag,
     ZORP_TICKET);
 
-/* The first of the two for a large_image of 0, the second below 0. Above 0 it is the first, but asks for the pages in
- * TESSARY_IMAGE_SIZE_USER_SIZE_MAX instead of ..._MAX2; so does the second where the shorter edge of the ripped pages
- * is more than eight times image_size. */
+/* large_image chooses:
+ *   0         JOBM_generatePagePreviews, which asks for the pages in TESSARY_IMAGE_SIZE_USER_SIZE_MAX2
+ *   above 0   the same in TESSARY_IMAGE_SIZE_USER_SIZE_MAX
+ *   below 0   JOBM_generatePagePreviews_auto, which takes ..._MAX where the shorter edge of the ripped pages is more than
+ *             eight times image_size, and ..._MAX2 otherwise */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_generatePagePreviews2(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1146,9 +1183,9 @@ ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_generatePagePreviews2(
     ZORP_NEW char **preview_tag,
     ZORP_TICKET);
 
-/* The paths of a set's images in page order, NULL for a page that has none; release them with freeStringList.
- * image_rotation is that of the last page. It may be NULL, and keeps its value where the set records none; the other
- * two outputs are required. TESSARY_RESULT_ITEM_NOT_FOUND: the job has no such set, or one without pages. */
+/* The paths of a set's images in page order, NULL for a page that has none. image_rotation is that of the last page, and keeps
+ * its value where the set records none; only this output may be left out. TESSARY_RESULT_ITEM_NOT_FOUND: the job has no such
+ * set, or one without pages. */
 ZORP_CLIENT TessaryResult JOBM_retrievePagePreviews(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1158,32 +1195,34 @@ ZORP_CLIENT TessaryResult JOBM_retrievePagePreviews(
     ZORP_OUT int32 *image_rotation,
     ZORP_TICKET);
 
-/* Thumbnails of all jobs' pages as the server makes them, until the ticket is cancelled; its result is -103 then. The
- * callback runs on the connection's event thread, and may still run between the cancel and the ticket's end. Nothing
- * tells when the subscription stands, and the server is asked for thumbnails before it does, so the first may be
- * missed. A server that refuses to send them ends it with that result. */
+/* --- Thumbnail events. */
+
+/* Thumbnails of all jobs' pages as the server makes them. The ticket doesn't tell when the subscription is live, and the
+ * server is asked for thumbnails before it is, so the first may be missed. One may still come between the cancel and the
+ * ticket's end. A server that refuses to send them ends the subscription with that result. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getPreviewEvents(
     TessarySessionHandle *session,
     ZORP_REQUIRED void (*callback)(TessaryPreviewEvent *, void *),
     void * local_state,
     ZORP_REQUIRED ZORP_TICKET);
 
-/* Keeps an event with its image_size bytes of image beyond its callback, until the release below. The copy shares
- * the event's server handle, which must outlive its use. Without memory *dest is NULL. */
+/* Keeps an event with its image beyond its callback. The copy shares the event's server handle, which must outlive its use. */
 ZORP_COPY ZORP_KEEPS_PLACE void JOBM_duplicateTessaryPreviewEvent(
     ZORP_INOUT TessaryPreviewEvent **dest,
     TessaryPreviewEvent *src);
 ZORP_RELEASE void JOBM_freeTessaryPreviewEvent(TessaryPreviewEvent *old_evt);
 
-/* A hidden copy of the job, to be ripped with other settings. Delete it afterwards. A request that has lost its
- * connection isn't repeated: it gives -9, and may have made a copy. */
+/* --- Invisible duplicates: what a set of page images is made with, should you want to make images your own way. Duplicate the
+ * job, set attributes on the duplicate, subscribe to the ends of RIPs, RIP it, save what you want to keep, and delete it. */
+
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_duplicateInvisible(
     TessarySessionHandle *session,
     const char *original_job_id,
     ZORP_OUT ZORP_SIZE(64) ZORP_WHOLE char *invisible_job_id,
     ZORP_TICKET);
 
-/* The end of every such copy's RIP, also of other clients' copies. It runs and ends like JOBM_getPreviewEvents. */
+/* The end of every such duplicate's RIP, also of other clients'. The ticket doesn't tell when the subscription is live, and an
+ * event may still come between the cancel and the ticket's end. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getInvisibleRipEvents(
     TessarySessionHandle *session,
     ZORP_REQUIRED void (*callback)(TessaryInvisibleRipEvent *, void *),
@@ -1197,8 +1236,7 @@ ZORP_CLIENT TessaryResult JOBM_checkRipDuplication(
     ZORP_OUT boolean *dup_flag,
     ZORP_TICKET);
 
-/* Keeps a temporary file of the server with the job, such as an image of its hidden copy, and gives its new path;
- * release that with tessary_free. It isn't repeated after a lost connection. */
+/* Keeps a temporary file of the server with the job, such as an image of its invisible duplicate, and gives its new path. */
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_saveTempfile(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1213,8 +1251,9 @@ ZORP_REMOTE TessaryResult JOBM_simulateRipError(
     const char *key,
     ZORP_TICKET);
 
-/* Where one of a job's source files lies on the server, and its folder; the first has the index 0. Buffers for these
- * paths need 512 bytes, and one that doesn't fit gives -10. */
+/* --- Source files: the data that a job was made from. The first has the subfile_index 0. */
+
+/* Where one of them lies on the server, and its directory. */
 ZORP_REMOTE TessaryResult JOBM_getSourceFilename(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1238,12 +1277,11 @@ ZORP_REMOTE TessaryResult JOBM_replaceSource(
     ZORP_TICKET);
 
 /* Makes a new job like this one, with the local file at path as its source, and leaves the job itself as it is. A file that
- * can't be read gives TESSARY_RESULT_ITEM_NOT_FOUND. new_job_id may be NULL, and is set only once the new job is being made:
- * set it to NULL first, and release it with tessary_free whatever the result. The progress runs to 99, and then again from 0
+ * can't be read gives TESSARY_RESULT_ITEM_NOT_FOUND. new_job_id may be NULL. The percentage runs to 99, and then again from 0
  * to 49.
  *
- * The job's files pass through the directory "impose.<job_id>" in the current one, so calls for the same job must not
- * overlap. Files that lie there already are removed; a link, or another user's directory, gives
+ * The job's files pass through the directory "impose.<job_id>" in the current one, so calls for the same job must not overlap.
+ * Files that lie there already are removed; a link, or another user's directory, gives
  * TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. */
 ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource(
     TessarySessionHandle *session,
@@ -1261,8 +1299,9 @@ ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource2(
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
-/* Edits of a job's pages. Only the server checks the numbers. Neither is repeated after a lost connection: the result
- * is -9, and JOBM_getNumPages tells whether the edit was made. */
+/* --- Editing pages. How pages are counted, and whether a range includes both its ends, is up to the server. */
+
+/* After -9 from this or the next call, JOBM_getNumPages tells whether the edit was made. */
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_deletePageRange(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1270,6 +1309,7 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_deletePageRange(
     int32 last_page_number,
     ZORP_TICKET);
 
+/* Inserts pages of the source job into the destination job, at entry_page_number. */
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_insertPageRange(
     TessarySessionHandle *session,
     const char *source_job_id,
@@ -1279,9 +1319,7 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_insertPageRange(
     int32 entry_page_number,
     ZORP_TICKET);
 
-/* Has the server discard pages; it names no job, and the server decides what the number and the tags mean. last_pagetag needs
- * 256 bytes, and a longer tag is cut. It is never sent twice, since that would discard more: after
- * TESSARY_RESULT_CONNECTION_FAILED the server may have done it or not. */
+/* Has the server discard pages. It names no job, and the server decides what the number and the tags mean. */
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_discardPages(
     TessarySessionHandle *session,
     int32 desired_num_pages_remaining,
@@ -1290,8 +1328,9 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_discardPages(
     const char *resume_pagetag,
     ZORP_TICKET);
 
-/* The path of the file with the result of the job's preflight, which the server is to make first if generate is set.
- * The buffer needs 512 bytes; a path that doesn't fit gives -10. */
+/* --- Preflight: the server's check of a job before it is printed. */
+
+/* The server's path of the file with the result, which it is to make first if generate is set. */
 ZORP_CLIENT TessaryResult JOBM_getPreflightResultFile(
     TessarySessionHandle *session,
     boolean generate,
@@ -1299,31 +1338,34 @@ ZORP_CLIENT TessaryResult JOBM_getPreflightResultFile(
     ZORP_OUT ZORP_SIZE(512) ZORP_WHOLE char *result_file,
     ZORP_TICKET);
 
-/* Cancels or deletes the job's preflight. This is the server's call itself: it has no other name. */
+/* Cancels or deletes the job's preflight. Despite its name and its mark this is an operation for applications like any other. */
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
     TessarySessionHandle *session,
     const char *job_id,
     TessaryPreflightAction action,
     ZORP_TICKET);
 
-/* Archives. One lies on the server, in its folder archive_path, or on the client: in a new directory "Ovu..." in the local
- * folder archive_path, which must exist. The usual course for the second kind: JOBM_archiveJob, later
- * JOBM_getLocalArchiveList, JOBM_unarchiveFromPath with one of its paths, and JOBM_deleteClientArchivePath. A job that is
- * still listed on the server is restored by its ID, with JOBM_unarchiveJob.
+/* --- Making archives. One lies on the server, in its directory archive_path, or with archive_to_client on this machine: in a
+ * new directory "Ovu..." inside the local archive_path, which must exist. The usual course for such a client archive:
  *
- * For all of these: a NULL or empty path, or a missing place for an output, gives TESSARY_RESULT_BAD_PARAM. Release names and
- * IDs with tessary_free, whatever the result. No utf8_path changes how a path is used. Once a call may have made a job or a
- * full archive it isn't repeated after a lost connection, and TESSARY_RESULT_CONNECTION_FAILED, like TESSARY_RESULT_CANCELED,
- * may come with finished work.
+ *     JOBM_archiveJob                gives the new directory's name
+ *     JOBM_getLocalArchiveList       later, to see what there is
+ *     JOBM_unarchiveFromPath         with one of its paths; JOBM_unarchiveJob for a job that the server still lists
+ *     JOBM_deleteClientArchivePath
  *
- * This one makes a full archive: the server may drop the job's data afterwards. So from then on no failure removes the
- * directory, which may be the only copy, and archive_name has its name. After an earlier failure the directory is gone, and
- * the name is NULL or the server's. Unless the server says that its archiving is mended, it also keeps a full client archive
- * in its "/archive", without the raster; see INIT_forceUnsafeArchiveBehaviour. A job that belongs to a container stays there:
- * a duplicate is made and archived in its place.
+ * In this and the next three sections, unless said otherwise: a NULL or empty path, or NULL for an output, gives -1. A form
+ * that ends in _s takes a single job and knows nothing of containers. A form with a 2 only adds utf8_path, which changes
+ * nothing: paths go to the file system as they are. Once a call may have made a job or a full archive it isn't repeated after
+ * a lost connection, and both -9 and -103 may come with finished work. */
+
+/* Makes a full archive: the server may drop the job's data afterwards. So from then on no failure removes the directory, which
+ * may be the only copy, and archive_name has its name. After an earlier failure the directory is gone, and the name is NULL or
+ * the server's. A server without the feature "FEAT_VKT_ARCHIVE_BUG_FIXED" also keeps a full client archive in its "/archive",
+ * without the raster; see INIT_forceUnsafeArchiveBehaviour. A job that belongs to a container stays there: a duplicate is made
+ * and archived in its place.
  *
- * A container is archived first and its children after it, on the client into its directory. That runs to its end also after
- * a cancel, and the ticket counts the jobs. When a child fails, what was archived stays, but can only be restored one by one. */
+ * A container is archived first and its children after it, on the client into its directory. That runs to its end also after a
+ * cancel, and the ticket counts the jobs. When a child fails, what was archived stays, but can only be restored one by one. */
 ZORP_CLIENT TessaryResult JOBM_archiveJob(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1358,7 +1400,7 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2(
     boolean utf8_path,
     ZORP_TICKET);
 
-/* This job alone: no children of a container, and no duplicate for a child. With utf8_path the title in a client archive is
+/* No children of a container, and no duplicate for a child. Here utf8_path has one effect: the title in a client archive is
  * converted to UTF-8 also for a server that says it has it so. */
 ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
     TessarySessionHandle *session,
@@ -1372,29 +1414,32 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
     boolean utf8_path,
     ZORP_TICKET);
 
-/* Makes a new job from the archive that the job's attributes "is archived on client?" and "archive path" name. The archive
- * stays. A local path that is no archive's gives TESSARY_RESULT_ITEM_NOT_FOUND. A job that belonged to a container comes back
- * on its own.
+/* --- Restoring archives. Each restore makes a new job with a new ID, and the archive stays. A job that belonged to a
+ * container comes back on its own.
  *
  * A container's children are restored first, then the container, and then they are tied together again. That runs to its end
- * also after a cancel, and the ticket counts the jobs. Nothing is undone after a failure: children without a container stay
- * as jobs of their own, and a container that couldn't be tied to them is handed out with that failure. */
+ * also after a cancel, and the ticket counts the jobs. Nothing is undone after a failure: children without a container stay as
+ * jobs of their own, and a container that couldn't be tied to them is handed out with that failure. */
+
+/* From the archive that the job's attributes "is archived on client?" and "archive path" name. A local path that is no
+ * archive's gives TESSARY_RESULT_ITEM_NOT_FOUND. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveJob(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
-/* This job alone, with the attributes that it had. */
+/* This job alone, with the attributes that it had: a child may still name its old container. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveJob_s(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
-/* The same from an archive's directory. One on the server always gives one job. A local one without readable attributes gives
- * TESSARY_RESULT_ITEM_NOT_FOUND. A container's directory without its list of children gives TESSARY_RESULT_FILE_NOT_FOUND,
- * and one whose list has another length TESSARY_RESULT_GENERAL_FAILURE; nothing is restored then. */
+/* From an archive's directory, which is a local one with unarchive_from_client. One on the server always gives one job. A
+ * local one without readable attributes gives TESSARY_RESULT_ITEM_NOT_FOUND. A container's directory without its list of
+ * children gives TESSARY_RESULT_FILE_NOT_FOUND, and one whose list has another length TESSARY_RESULT_GENERAL_FAILURE; nothing
+ * is restored then. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath(
     TessarySessionHandle *session,
     boolean unarchive_from_client,
@@ -1444,10 +1489,11 @@ ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction2(
     ZORP_NEW char **job_id,
     ZORP_TICKET);
 
-/* The archives that lie directly in a local folder, in no order: each one's title, the time of its directory in seconds since
- * 1970, and its path with a final "/". The handle may be NULL. Without archives the arrays are NULL; a folder that can't be
- * opened gives TESSARY_RESULT_FILE_NOT_FOUND. Release titles and paths with freeStringList and filetimes with tessary_free,
- * also after a cancel. */
+/* --- Listing archives. */
+
+/* The archives that lie directly in a local directory, in no order: each one's title, the time of its directory in seconds
+ * since 1970, and its path with a final "/". No server is asked, so pass NULL for the handle: one whose connection is down
+ * gives -9. Without archives the arrays are NULL; a path that can't be opened gives TESSARY_RESULT_FILE_NOT_FOUND. */
 ZORP_CLIENT TessaryResult JOBM_getLocalArchiveList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *path,
@@ -1467,9 +1513,8 @@ ZORP_CLIENT TessaryResult JOBM_getLocalArchiveList2(
     ZORP_OUT int32 *num_archives,
     ZORP_TICKET);
 
-/* The same with each archive's attributes: release each list with freeTessaryAttributes and their array with tessary_free.
- * Here a folder without archives gives TESSARY_RESULT_ITEM_NOT_FOUND. So does one with an archive whose attributes can't be
- * read, and then all arrays are filled, with NULL for that list. */
+/* The same with each archive's attributes. Here a directory without archives gives TESSARY_RESULT_ITEM_NOT_FOUND. So does one
+ * with an archive whose attributes can't be read, and then all arrays are filled, with NULL for that list. */
 ZORP_CLIENT TessaryResult JOBM_getLocalArchiveListWithAttrs(
     const char *path,
     ZORP_NEW_ARRAY(char *, titles, num_archives),
@@ -1490,7 +1535,7 @@ ZORP_CLIENT TessaryResult JOBM_getLocalArchiveListWithAttrs2(
     ZORP_TICKET);
 
 /* The attributes that the job in a local archive had, on every level in the reverse of their stored order. A damaged file
- * gives what could be read of it, and TESSARY_RESULT_ITEM_NOT_FOUND if that is nothing. */
+ * gives what could be read of it, and TESSARY_RESULT_ITEM_NOT_FOUND if that is nothing. So does a NULL client_path. */
 ZORP_LOCAL TessaryResult JOBM_getLocalArchiveAttributes(
     const char *client_path,
     ZORP_NEW TessaryAttributes **archived_attrs);
@@ -1500,7 +1545,8 @@ ZORP_LOCAL TessaryResult JOBM_getLocalArchiveAttributes2(
     boolean utf8_path,
     ZORP_NEW TessaryAttributes **archived_attrs);
 
-/* As JOBM_getLocalArchiveList, for a folder on the server. What the times mean is up to the server, and a text may be NULL. */
+/* As JOBM_getLocalArchiveList, for a directory on the server, which judges the path. What the times mean is up to the server,
+ * and a text may be NULL. */
 ZORP_REMOTE TessaryResult JOBM_getRemoteArchiveList(
     TessarySessionHandle *session,
     const char *path,
@@ -1510,19 +1556,22 @@ ZORP_REMOTE TessaryResult JOBM_getRemoteArchiveList(
     ZORP_OUT int32 *num_archives,
     ZORP_TICKET);
 
+/* --- Deleting archives. The job on the server stays, and still names its archive. */
+
 /* Removes the local directory that the job's "archive path" names, with the children's in it. One that isn't there is no
- * failure; TESSARY_RESULT_SYSTEM_ERROR: something is left. TESSARY_RESULT_ACTION_NOT_SUPPORTED: the job isn't archived on the
- * client, or the path is no archive's. */
+ * failure; -3: something is left. TESSARY_RESULT_ACTION_NOT_SUPPORTED: the job isn't archived on the client, or the path is no
+ * archive's. */
 ZORP_CLIENT TessaryResult JOBM_deleteLocalArchiveDir(TessarySessionHandle *session, const char *job_id, ZORP_TICKET);
 
-/* Removes path/archive with all in it, and doesn't ask whether that is an archive. Beware: a NULL or empty archive removes
- * the whole folder path. With an empty path, archive is the path. Links are removed, never followed. Results as above. */
+/* Removes path/archive with all in it, and doesn't ask whether that is an archive. Beware: a NULL or empty archive removes the
+ * whole directory path. With an empty path, archive is the path. Links are removed, never followed. One that isn't there is no
+ * failure; -3: something is left. */
 ZORP_CLIENT TessaryResult JOBM_deleteClientArchivePath(const char *path, const char *archive, ZORP_TICKET);
 
-/* Removes the job's archive wherever it lies, and hands out its "archive path" whatever the result.
- * TESSARY_RESULT_ACTION_NOT_SUPPORTED: the job has no archive. On the server, "/archive" itself is left with result 0, and
- * any failure is TESSARY_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH. On the client only the directory's own files go: a container's
- * children stay, which like any failure gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH and a syscode of -1. */
+/* Removes the job's archive wherever it lies, and hands out its "archive path" whatever the result. ft_session comes from
+ * FT_openSession. TESSARY_RESULT_ACTION_NOT_SUPPORTED: the job has no archive. On the server, "/archive" itself is left with
+ * result 0, and any failure is TESSARY_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH. On the client only the directory's own files go:
+ * a container's children stay, which like any failure gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH and a syscode of -1. */
 ZORP_CLIENT TessaryResult JOBM_deleteArchivePath(
     TessarySessionHandle *jobm_session,
     ZORP_CARRIER TessarySessionHandle *ft_session,
@@ -1531,27 +1580,31 @@ ZORP_CLIENT TessaryResult JOBM_deleteArchivePath(
     ZORP_OUT int32 *syscode,
     ZORP_TICKET);
 
+/* --- Moving jobs to another server. */
+
+/* Tells the server that you have finished exporting the job; what follows is up to the server. No other operation sends or
+ * needs it. */
 ZORP_REMOTE TessaryResult JOBM_exportFinished(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *job_id,
     ZORP_TICKET);
 
-/* Copies jobs to the server at destination, which must take a "plq4" connection on the usual port. Without a place for
- * new_job_ids they are MOVED: each is deleted here once it has arrived there. A deletion that fails isn't reported.
+/* Copies jobs to the server at destination, a host name or an IPv4 address, and logs in there as remoteuser. It must take a
+ * "plq4" connection on the usual port. Beware: with NULL for new_job_ids the jobs are MOVED, each deleted here once it has
+ * arrived there. A deletion that fails isn't reported.
  *
  * The session's server is asked to send them. If it can't, they pass through the directory "JOBM_relocateJobs" in the current
  * one, and a job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND as its result. A server that failed halfway
- * may leave a job there twice. After a lost connection or a timeout nothing more is tried, and the call is never repeated:
- * look at both servers.
+ * may leave a job there twice. After -9 or -102 nothing more is tried, and the call is never repeated: look at both servers.
  *
  * A container takes its children along, of which only listed ones are deleted here. If one doesn't arrive, the copies of all
  * are deleted again. A listed container that stays here keeps all its children. Hidden copies may stay behind: of children
  * whose container didn't arrive, and of those that are listed too.
  *
- * Result 0 doesn't say that every job has arrived, so look at results. It is the server's when that sends the whole list, and
- * else that of the last job; then a caller who has a place for neither output also gets the first failure of an earlier one.
- * Both arrays have *num_jobs entries, with NULL for a job that hasn't arrived. Set both to NULL first, and release them with
- * freeStringList and tessary_free whatever the result. With containers or children in the list they come only with result 0. */
+ * Result 0 doesn't say that every job has arrived, so look at results. The call's own result is the server's when that sends
+ * the whole list, and else that of the last job; then a caller who wants neither output also gets the first failure of an
+ * earlier one. Both arrays have *num_jobs entries, with a NULL ID for a job that hasn't arrived. With containers or children
+ * in the list they come only with result 0. */
 ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),
@@ -1563,7 +1616,8 @@ ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     ZORP_MASKED ZORP_CREDENTIAL const char *remotepassword,
     ZORP_TICKET);
 
-/* The server does all of it, to any port: the library adds no children, and has no way of its own. */
+/* The server does all of it, to any port: the library adds no children, and has no way of its own. Here too, NULL for
+ * new_job_ids lets the server move the jobs instead of copying them. */
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_relocateJobs2(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),
@@ -1576,18 +1630,17 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_relocateJobs2(
     int32 dest_port,
     ZORP_TICKET);
 
-/* Resources: files that belong to a job, each with a type and a name. The server keeps a folder for the job, a folder in that
- * for each type, and a file in that for each resource. So a type or a name that is empty, "." or "..", or holds a "/", is
- * TESSARY_RESULT_BAD_PARAM, as is a NULL argument; nothing is sent then, and no output is written.
+/* --- Resources: files that belong to a job, each with a type and a name of your choice. The server keeps a directory for the
+ * job, one in that for each type, and a file in that for each resource. So a type or a name that is empty, "." or "..", or
+ * holds a "/", gives -1, as does a NULL argument; nothing is sent then, and no output is written.
  *
  * Each of the six operations opens a file transfer session of its own with the connection's login, and begins anew after a
- * reconnection. A server that names no folder for the job gives TESSARY_RESULT_PROTOCOL_ERROR. They report no progress, and a
- * cancel doesn't stop them: one that ends with TESSARY_RESULT_CANCELED may have done its work, and delivered its list.
- *
- * The two lists are in the server's order, with "." and ".." if it lists them. Release them with freeStringList. An empty one
- * is NULL and 0, and so is that of a folder which the server refuses to list, since that is how it tells of a missing one. A
- * listing that didn't come through is a failure, also with NULL and 0: a lost connection or session, a timeout, a missing or
- * damaged reply, a server without the call. */
+ * reconnection. A server that names no directory for the job gives -10. They report no progress, and a cancel doesn't stop
+ * them. */
+
+/* The two lists are in the server's order, with "." and ".." if it lists them. An empty one is NULL and 0, and so is that of a
+ * directory which the server refuses to list, since that is how it tells of a missing one. A listing that didn't come through
+ * is a failure: -9, -10, -12, -99, -100 or -102. */
 ZORP_CLIENT TessaryResult JOBM_listJobResourceTypes(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1612,9 +1665,9 @@ ZORP_CLIENT TessaryResult JOBM_getJobResourceFile(
     const char *local_path,
     ZORP_TICKET);
 
-/* Makes the folders that are missing, and goes on as FT_putFile. A resource of the same type and name is deleted before the new
- * one is sent, so a failure on the way loses it. A local file that can't be opened is TESSARY_RESULT_FILE_NOT_FOUND and leaves
- * it alone. After any failure the folders stay, so the type is listed. */
+/* Makes the directories that are missing, and goes on as FT_putFile. A resource of the same type and name is deleted before
+ * the new one is sent, so a failure on the way loses it. A local file that can't be opened is TESSARY_RESULT_FILE_NOT_FOUND
+ * and leaves it alone. After any failure the directories stay, so the type is listed. */
 ZORP_CLIENT TessaryResult JOBM_putJobResourceFile(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1623,12 +1676,13 @@ ZORP_CLIENT TessaryResult JOBM_putJobResourceFile(
     const char *local_path,
     ZORP_TICKET);
 
-/* Deletes the resource called resource_name, or with match_substring all whose names contain it; case counts. This name is only
- * compared, so it may be any text. NULL or an empty one deletes every resource of the type. The type itself stays, and so do
- * folders within it. It is no failure when nothing matches, or a file is gone already; the type is listed as described above.
- * After a deletion that fails the others are still tried, and the first failure is the result. Only
- * TESSARY_RESULT_CONNECTION_FAILED and TESSARY_RESULT_TIMEOUT end it at once, and are the result then. A listed name that would
- * lead out of the type's folder isn't deleted, and counts as TESSARY_RESULT_PROTOCOL_ERROR. */
+/* Deletes the resource called resource_name, or with match_substring all whose names contain it; case counts. This name is
+ * only compared, so it may be any text. Beware: NULL or an empty one deletes every resource of the type. The type itself
+ * stays, and so do directories within it.
+ *
+ * It is no failure when nothing matches, or a file is gone already; a listing that didn't come through is one. After a
+ * deletion that fails the others are still tried, and the first failure is the result. Only -9 and -102 end it at once, and
+ * are the result then. A listed name that would lead out of the type's directory isn't deleted, and counts as -10. */
 ZORP_CLIENT TessaryResult JOBM_removeJobResources(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1637,15 +1691,15 @@ ZORP_CLIENT TessaryResult JOBM_removeJobResources(
     boolean match_substring,
     ZORP_TICKET);
 
-/* With everything in its folder. A type that the job doesn't have is no failure. */
+/* With everything in its directory. A type that the job doesn't have is no failure. */
 ZORP_CLIENT TessaryResult JOBM_removeJobResourceType(
     TessarySessionHandle *session,
     const char *JobID,
     const char *resource_type,
     ZORP_TICKET);
 
-/* The server's job analysis. Job, level and locale are passed on unchecked, and the result is the server's. A start or a revert
- * is never sent twice: after TESSARY_RESULT_CONNECTION_FAILED the server may have carried it out or not. */
+/* --- Analysis of a job by the server. What it examines, and what the level of a revert means, is up to the server. */
+
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_startAnalysis(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
 ZORP_REMOTE TessaryResult JOBM_cancelAnalysis(TessarySessionHandle *session, const char *JobID, ZORP_TICKET);
 
@@ -1655,8 +1709,7 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_revertAnalysis(
     int32 level,
     ZORP_TICKET);
 
-/* Release *errorMessage with tessary_free. It may come with a failure too, and stays as it was when no reply comes: set it to
- * NULL first. */
+/* The text of the error, in a locale such as "en_US". */
 ZORP_REMOTE TessaryResult JOBM_getAnalysisError(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1664,8 +1717,8 @@ ZORP_REMOTE TessaryResult JOBM_getAnalysisError(
     ZORP_NEW char **errorMessage,
     ZORP_TICKET);
 
-/* External processing modules of the server. Which there are, and what their setup means, is the server's matter. A negative
- * n_selected or input_size gives -88, and nothing is sent. As with the analysis, a start or a revert is never sent twice. */
+/* --- External modules, which process jobs on the server. Which there are, and what their setup means, is up to the server. */
+
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_startExternalModules(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1684,8 +1737,7 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_revertExternalModuleActions(
 
 ZORP_REMOTE TessaryResult JOBM_externalModuleSetup(TessarySessionHandle *session, const char *setup_data, ZORP_TICKET);
 
-/* Takes bytes in place of a text, and brings the modules' answer. Release *output_data with tessary_free. It may come with a
- * failure too, and both outputs stay as they were when no reply comes: set them to NULL and 0 first. */
+/* Takes bytes in place of a text, and brings the modules' answer. */
 ZORP_REMOTE TessaryResult JOBM_externalModuleSetup2(
     TessarySessionHandle *session,
     ZORP_ARRAY(const uint8, input_data, input_size),
@@ -1694,8 +1746,8 @@ ZORP_REMOTE TessaryResult JOBM_externalModuleSetup2(
     ZORP_OUT int32 *output_size,
     ZORP_TICKET);
 
-/* The interface's version, the library's and the server's. A server that doesn't answer leaves both numbers as they
- * were, so preset them. */
+/* --- Versions. */
+
 ZORP_VERSION(3, 85) void JOBM_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
@@ -1707,7 +1759,7 @@ ZORP_REMOTE void JOBM_query_api_version(
     ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
-/* The server's version as a text. version needs 64 bytes; a longer text is cut. */
+/* The server's version of this interface, as a text. */
 ZORP_REMOTE TessaryResult JOBM_getVKTVersion(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT ZORP_SIZE(64) char *version,
