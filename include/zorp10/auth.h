@@ -8,8 +8,8 @@
  * whether the user is allowed that class there. The directory has entries of several kinds (users, groups, scopes, rights) that
  * hold one another, and knows users of other domains by their auth IDs.
  *
- * Sections: Sessions; Passwords; Users and classes; Access; then the directory, rights of users and applications, auth IDs, and
- * the directory's events. */
+ * Sections: Sessions; Passwords; Users and classes; Access; The directory; Rights of users and applications; Auth IDs; The
+ * directory's events; Versions. */
 #ifndef ZORP10_AUTH_H
 #define ZORP10_AUTH_H
 
