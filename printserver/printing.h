@@ -20,6 +20,9 @@ public:
     // The path of the job's data in the file store. A job that came another way gets an empty file. It goes with the job.
     std::string source(const std::string &id);
     std::string data(const std::string &id) { return files_.read(source(id)); }
+    void set_data(const std::string &id, std::string_view bytes) { files_.write(source(id), bytes); }
+    // As Jobs::add, for a job that comes with its data.
+    std::string add_job(Attributes attributes, std::string_view data, std::optional<std::string> id = {});
 
     // Each takes the job through its statuses at once, with their events.
     void rip(const std::string &id);   // "ripping", "done ripping"
@@ -29,7 +32,7 @@ public:
     void limit_jobs_to(std::size_t bytes);
 
 private:
-    // What a session has sent so far.
+    // What a session has sent so far, as its state.
     struct Submission {
         std::string id;
         TessaryInitialAction action;
@@ -39,8 +42,9 @@ private:
         std::string results{}; // not yet read
     };
 
+    void teach_sources();
     Reply open(const Request &call);
-    Submission &submission(std::int64_t session);
+    Submission &submission(std::int32_t session);
     void add_data(Submission &job, const std::function<void()> &add);
     void append(Submission &job, std::string_view bytes);
     void end_data(Submission &job);
@@ -51,8 +55,7 @@ private:
 
     Jobs &jobs_;
     Files &files_;
-    std::map<std::int64_t, Submission> submissions_; // by session
-    std::map<std::string, std::string> sources_;     // by job
+    std::map<std::string, std::string> sources_; // by job
     int last_source_ = 0;
     std::size_t room_ = std::numeric_limits<std::size_t>::max();
 };
