@@ -77,6 +77,8 @@ Archive::Archive(PrintServer &server, Jobs &jobs, Files &files, Printing &printi
     jobs_.on_removal([this](const std::string &id) {
         prepared_.erase(id);
         finalized_.erase(id);
+        std::error_code already_gone;
+        while (const auto waiting = for_clients_.extract(id)) remove_all(files_.place(waiting.mapped()), already_gone);
     });
 }
 
@@ -91,6 +93,7 @@ Reply Archive::prepare(const Request &call)
     files_.write(directory + source_file, finalized_.contains(id) ? source_in(finalized_[id]) : printing_.data(id));
     files_.write(directory + attribute_file, lines_of(job));
     prepared_[id] = directory;
+    if (call.number("archive_to_client")) for_clients_.emplace(id, directory);
     return reply(std::array{directory + attribute_file, directory + source_file}, std::array{attribute_file, source_file},
                  job.value("title"), job.value("username"), job.value("notes1"), job.value("notes2"), job.value("notes3"), name);
 }

@@ -23,9 +23,18 @@ bool prints(TessaryInitialAction action)
            action != TESSARY_INITIAL_ACTION_PRESS_WAITING;
 }
 
+Attributes log_entry(const std::string &id, const Attributes &job)
+{
+    return {{"ID", id},
+            {"title", job.value("title")},
+            {"username", job.value("username")},
+            {"pages", job.value("num pages").value_or("1")}};
+}
+
 } // namespace
 
-Printing::Printing(PrintServer &server, Jobs &jobs, Files &files) : Service(server), jobs_(jobs), files_(files)
+Printing::Printing(PrintServer &server, Jobs &jobs, Files &files, JobLog &log)
+    : Service(server), jobs_(jobs), files_(files), log_(log)
 {
     teach({"DL_openSession", "DL_openSessionWithJobID", "DL_openSessionWithJobID2", "DL_openSessionWithInitialAction",
            "DL_openSessionWithJobIDAndInitialAction"},
@@ -76,6 +85,7 @@ void Printing::teach_sources()
 
 std::string Printing::add_job(Attributes attributes, std::string_view data, std::optional<std::string> id)
 {
+    attributes.erase("pagePreviews");
     const auto held = lock();
     const std::string added = jobs_.add(std::move(attributes), std::move(id));
     set_data(added, data);
@@ -105,6 +115,7 @@ void Printing::print(const std::string &id)
     jobs_.set(id, "status", "printing");
     push_event(backchannel, 0, 0, 0, ended(id) + "the last sheet is out");
     jobs_.set(id, "status", "done printing");
+    log_.add(log_entry(id, jobs_.attributes(id)));
 }
 
 void Printing::limit_jobs_to(std::size_t bytes)

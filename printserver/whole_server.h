@@ -45,7 +45,7 @@ public:
     Jobs jobs{*this};
     JobResources job_resources{*this, jobs, files};
     ServerControl control{*this, settings, configuration};
-    Printing printing{*this, jobs, files};
+    Printing printing{*this, jobs, files, job_log};
     Containers containers{*this, jobs, files, printing, settings};
     Clock clock{*this, control};
     ServerStatus status{*this, control};
