@@ -23,7 +23,7 @@ void add(std::vector<Entry> &entries, Entry entry)
 }
 
 // These calls answer a number in place of a result.
-Reply count(std::size_t entries) { return {static_cast<std::int32_t>(entries)}; }
+Reply count(const auto &entries) { return {count_of(entries)}; }
 
 } // namespace
 
@@ -44,7 +44,7 @@ void Accounts::start_over(std::vector<User> users)
 
 void Accounts::teach_users()
 {
-    teach("AUTH_getNumUsers", [this](const Request &) { return count(users_.size()); });
+    teach("AUTH_getNumUsers", [this](const Request &) { return count(users_); });
     teach("AUTH_getUserList", [this](const Request &) { return reply(column(users_, &User::name)); });
     teach("AUTH_getPassword", [this](const Request &call) { return reply(user_of(call).password); });
     teach("AUTH_setPassword", [this](const Request &call) { user_of(call).password = call.text("password"); });
@@ -60,7 +60,7 @@ void Accounts::teach_users()
 
 void Accounts::teach_classes()
 {
-    teach("AUTH_getNumClasses", [this](const Request &) { return count(classes_.size()); });
+    teach("AUTH_getNumClasses", [this](const Request &) { return count(classes_); });
     teach("AUTH_getClassInfo", [this](const Request &call) {
         const Class &one = class_of(call);
         return reply(one.name, one.short_description, one.long_description);

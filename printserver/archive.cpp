@@ -69,19 +69,16 @@ Archive::Archive(PrintServer &server, Jobs &jobs, Files &files, Printing &printi
     teach("JOBM_finalizeArchive", &Archive::finalize);
     teach("JOBM_unarchiveFromPath", [this](const Request &call) { return unarchive(as_folder(call.text("path"))); });
     teach("JOBM_unarchiveJob", [this](const Request &call) {
-        const auto directory = finalized_.find(jobs_.known(call.text("job_id")));
-        return directory != finalized_.end() ? unarchive(directory->second) : throw Refused{TESSARY_RESULT_ITEM_NOT_FOUND};
+        return unarchive(find_or_refuse(finalized_, jobs_.known(call.text("job_id")), TESSARY_RESULT_ITEM_NOT_FOUND));
     });
     teach("JOBM_getRemoteArchiveList", &Archive::list);
-    teach("JOBM_replaceSource", [this](const Request &call) {
-        if (call.number("subfile_index") != 0) throw Refused{TESSARY_RESULT_BAD_PARAM};
-        files_.write(printing_.source(call.text("job_id")), files_.read(call.text("path")));
-    });
     answer("JOBM_exportFinished");
 
-    jobs_.on_removal([this](const std::string &id, const Attributes &) {
+    jobs_.on_removal([this](const std::string &id) {
         prepared_.erase(id);
         finalized_.erase(id);
+        std::error_code already_gone;
+        while (const auto waiting = for_clients_.extract(id)) remove_all(files_.place(waiting.mapped()), already_gone);
     });
 }
 
@@ -96,6 +93,7 @@ Reply Archive::prepare(const Request &call)
     files_.write(directory + source_file, finalized_.contains(id) ? source_in(finalized_[id]) : printing_.data(id));
     files_.write(directory + attribute_file, lines_of(job));
     prepared_[id] = directory;
+    if (call.number("archive_to_client")) for_clients_.emplace(id, directory);
     return reply(std::array{directory + attribute_file, directory + source_file}, std::array{attribute_file, source_file},
                  job.value("title"), job.value("username"), job.value("notes1"), job.value("notes2"), job.value("notes3"), name);
 }
@@ -103,25 +101,22 @@ Reply Archive::prepare(const Request &call)
 void Archive::finalize(const Request &call)
 {
     const std::string &id = jobs_.known(call.text("job_id"));
-    if (!prepared_.contains(id)) throw Refused{TESSARY_RESULT_ITEM_NOT_FOUND};
+    const std::string directory = find_or_refuse(prepared_, id, TESSARY_RESULT_ITEM_NOT_FOUND);
     const bool to_client = call.number("archive_to_client");
-    if (!to_client) finalized_[id] = prepared_[id];
-    files_.write(printing_.source(id), "");
+    if (!to_client) finalized_[id] = directory;
+    printing_.set_data(id, "");
     jobs_.merge(id, {{"status", "archived"},
                      {on_client_key, to_client ? "yes" : "no"},
-                     {path_key, to_client ? call.text("archive_path") : prepared_[id]}});
+                     {path_key, to_client ? call.text("archive_path") : directory}});
 }
 
 Reply Archive::unarchive(const std::string &directory)
 {
     Attributes job = attributes_in(directory);
-    const std::string source = source_in(directory);
     for (const char *const key : {path_key, on_client_key, "UTF8 archive path", "container action pending", "PQM ID"})
         job.erase(key);
     job["status"].value = "done spooling";
-    const std::string id = jobs_.add(std::move(job));
-    files_.write(printing_.source(id), source);
-    return reply(id);
+    return reply(printing_.add_job(std::move(job), source_in(directory)));
 }
 
 Reply Archive::list(const Request &call) const

@@ -1,5 +1,5 @@
 // Archives of jobs. Each is a directory of the file store with the job's source and a file of its attributes; one for a client
-// waits there to be fetched.
+// waits there to be fetched, and goes with its job.
 #pragma once
 
 #include "printing.h"
@@ -22,8 +22,9 @@ private:
     Jobs &jobs_;
     Files &files_;
     Printing &printing_;
-    std::map<std::string, std::string> prepared_;  // each job's last directory
-    std::map<std::string, std::string> finalized_; // the one that has the data of a job which has lost its own
+    std::map<std::string, std::string> prepared_;         // each job's last directory
+    std::map<std::string, std::string> finalized_;        // the one that has the data of a job which has lost its own
+    std::multimap<std::string, std::string> for_clients_; // all that were prepared for one
     int last_number_ = 0;
 };
 

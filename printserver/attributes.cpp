@@ -36,12 +36,20 @@ bool Attributes::erase(std::string_view key)
     return std::erase_if(entries, [&](const Attribute &entry) { return entry.key == key; }) > 0;
 }
 
+Attributes Attributes::masked(const std::optional<Attributes> &mask) const
+{
+    Attributes kept;
+    std::ranges::copy_if(entries, std::back_inserter(kept.entries),
+                         [&](const Attribute &entry) { return !mask || mask->find(entry.key); });
+    return kept;
+}
+
 bool Attributes::operator==(const Attributes &other) const { return entries == other.entries; }
 
 Value Attributes::to_value() const
 {
     return record(column(entries, &Attribute::key), column(entries, &Attribute::value), column(entries, &Attribute::locked),
-                  column(entries, &Attribute::nested), static_cast<std::int32_t>(entries.size()));
+                  column(entries, &Attribute::nested), count_of(entries));
 }
 
 std::optional<Attributes> Attributes::from(const Value &list)

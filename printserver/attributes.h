@@ -23,6 +23,8 @@ struct Attributes {
     std::optional<std::string> value(std::string_view key) const; // nothing: no entry, or one without a value
     Attribute &operator[](std::string_view key);                  // added at the end if it isn't there
     bool erase(std::string_view key);                             // false: it wasn't there
+    // The entries whose keys the mask has. Without a mask, all.
+    Attributes masked(const std::optional<Attributes> &mask) const;
 
     zorpcore::Value to_value() const;
     // Nothing for a list that is absent. Arrays that it lacks count as NULL values, open locks and absent lists; a NULL key

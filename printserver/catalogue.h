@@ -1,6 +1,7 @@
 // Every remote call that the library can make, written by the build from the headers that declare them.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -27,5 +28,12 @@ struct CatalogueEntry {
 };
 
 extern const std::span<const CatalogueEntry> catalogue;
+
+// NULL: the library makes no such call.
+inline const CatalogueEntry *catalogue_entry(std::string_view name)
+{
+    const auto found = std::ranges::find(catalogue, name, &CatalogueEntry::name);
+    return found == catalogue.end() ? nullptr : &*found;
+}
 
 } // namespace printserver

@@ -1,6 +1,6 @@
 #include "configuration.h"
 
-#include "packing.h"
+#include "saved_records.h"
 
 namespace printserver {
 
@@ -46,7 +46,7 @@ void Configuration::set(Categories categories)
 {
     const auto held = lock();
     categories_ = std::move(categories);
-    std::filesystem::create_directories(files_.place(transfer_folder)); // for uploaded archives
+    files_.make_folder(transfer_folder); // for uploaded archives
 }
 
 Categories Configuration::categories() const

@@ -16,9 +16,8 @@ Containers::Containers(PrintServer &server, Jobs &jobs, Files &files, Printing &
         const auto children = call.texts("child_job_ids");
         return new_file(merged(children), children.size(), "");
     });
-    teach("JOBM_updateMergedDocumentJob", [this](const Request &call) {
-        files_.write(printing_.source(container(call)), merged(call.texts("updated_child_ids")));
-    });
+    teach("JOBM_updateMergedDocumentJob",
+          [this](const Request &call) { printing_.set_data(container(call), merged(call.texts("updated_child_ids"))); });
 
     teach("JOBM_getContainerLayout", [this](const Request &call) {
         const std::string &id = container(call);
@@ -26,14 +25,10 @@ Containers::Containers(PrintServer &server, Jobs &jobs, Files &files, Printing &
     });
     teach("JOBM_updateContainerLayout",
           [this](const Request &call) { layouts_[container(call)] = call.text("new_layout_data"); });
-    jobs_.on_removal([this](const std::string &id, const Attributes &) { layouts_.erase(id); });
+    jobs_.on_removal([this](const std::string &id) { layouts_.erase(id); });
 
-    teach("JOBM_getSourceFilename", [this](const Request &call) {
-        return call.number("subfile_index") == 0 ? reply(printing_.source(call.text("job_id")))
-                                                 : throw Refused{TESSARY_RESULT_BAD_PARAM};
-    });
     teach("JOBM_updateSourceData", [this](const Request &call) {
-        files_.write(printing_.source(call.text("JobID")), files_.read(call.text("remote_file")));
+        printing_.set_data(call.text("JobID"), files_.read(call.text("remote_file")));
         layouts_.erase(call.text("JobID"));
     });
 }

@@ -1,5 +1,4 @@
-// What the server does for containers: their files and layouts, and the sources of jobs. The grouping itself is the client's
-// work.
+// What the server does for containers: their files, layouts and merged documents. The grouping itself is the client's work.
 #pragma once
 
 #include "printing.h"

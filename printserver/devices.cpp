@@ -13,8 +13,6 @@ const std::map<TessaryPage, std::string> page_keys{{TESSARY_CONFIG_PAGE, "CONFIG
                                                    {TESSARY_JOB_LOG, "JOBLOGTITLE"},
                                                    {TESSARY_SYSTEM_SPECIFIC_PAGE_0, "TONERREPORT"}};
 
-std::int32_t length(const auto &range) { return static_cast<std::int32_t>(range.size()); }
-
 // Step is the type of the record's six alignment values.
 template <class Step>
 Value tray_record(const Devices::Tray &tray)
@@ -22,7 +20,7 @@ Value tray_record(const Devices::Tray &tray)
     using Medium = Devices::Medium;
     const auto step = [](const Devices::Alignment &side, std::size_t i) { return static_cast<Step>(side.values[i]); };
     return record(tray.name, tray.alias, tray.number, tray.duplex, column(tray.media, &Medium::name),
-                  column(tray.media, &Medium::alias), column(tray.media, &Medium::duplex), length(tray.media),
+                  column(tray.media, &Medium::alias), column(tray.media, &Medium::duplex), count_of(tray.media),
                   step(tray.front, 0), step(tray.front, 1), step(tray.front, 2), step(tray.back, 0), step(tray.back, 1),
                   step(tray.back, 2), tray.front.time, tray.back.time);
 }
@@ -86,7 +84,7 @@ void Devices::add_sample_media(std::int32_t device)
 std::int32_t Devices::count() const
 {
     const auto held = lock();
-    return length(devices_);
+    return count_of(devices_);
 }
 
 void Devices::set(std::int32_t index, Device device)
@@ -121,7 +119,7 @@ void Devices::teach_status()
         const std::int64_t calibration_time = 0;
         const std::int32_t load = 0;
         return reply(record(static_cast<std::int32_t>(call.number("device_index")), device.state,
-                            column(device.events, &Event::id), length(device.events), device.name, device.pretty_name,
+                            column(device.events, &Event::id), count_of(device.events), device.name, device.pretty_name,
                             calibration_time, load));
     });
     teach("DEV_getCurrentEvents", [this](const Request &call) {
@@ -147,9 +145,7 @@ void Devices::teach_control()
     teach("DEV_setEngineTable",
           [this](const Request &call) { device_of(call).engine_tables[call.number("table_num")] = call.text("table_data"); });
     teach("DEV_readEngineTable", [this](const Request &call) {
-        const auto &tables = device_of(call).engine_tables;
-        const auto table = tables.find(call.number("table_num"));
-        return table != tables.end() ? reply(table->second) : throw Refused{TESSARY_RESULT_BAD_PARAM};
+        return reply(find_or_refuse(device_of(call).engine_tables, call.number("table_num"), TESSARY_RESULT_BAD_PARAM));
     });
 }
 
@@ -157,8 +153,7 @@ void Devices::teach_pages()
 {
     answer("DEV_getAvailablePages", reply(column(page_keys, [](const auto &page) { return page.first; })));
     teach("DEV_getPageName", [](const Request &call) {
-        const auto page = page_keys.find(static_cast<TessaryPage>(call.number("page")));
-        return page != page_keys.end() ? reply(page->second) : throw Refused{TESSARY_RESULT_BAD_PARAM};
+        return reply(find_or_refuse(page_keys, static_cast<TessaryPage>(call.number("page")), TESSARY_RESULT_BAD_PARAM));
     });
     // Nothing comes of these on a device that is there.
     teach({"DEV_printPage", "DEV_printPage2", "DEV_printOEMPage", "DEV_printAlignmentPage", "DEV_printAlignmentPage2",
@@ -195,8 +190,7 @@ Devices::Device &Devices::device_at(std::int64_t index)
 
 void Devices::announce(std::int32_t device, TessaryDeviceEventOperation operation, const Event &event)
 {
-    const std::string data = event.message.value_or("") + '\0';
-    server.push(device_event, operation, event.id, device, event.message ? &data : nullptr);
+    push_event(device_event, operation, event.id, device, event.message ? std::optional(ended(*event.message)) : std::nullopt);
 }
 
 } // namespace printserver

@@ -36,15 +36,6 @@ auto of_type(std::int64_t wanted)
     return [wanted](const Key &key) { return wanted == TESSARY_AUTH_TYPE_NONE || key.type == wanted; };
 }
 
-// Those with a key of the mask. Without a mask, all.
-Attributes selected(Attributes attributes, const std::optional<Attributes> &mask)
-{
-    if (mask) std::erase_if(attributes.entries, [&](const Attribute &one) { return !mask->find(one.key); });
-    return attributes;
-}
-
-std::string pair(const std::string &key, const std::string &value) { return key + '\0' + value + '\0'; }
-
 } // namespace
 
 Directory::Directory(PrintServer &server) : Service(server)
@@ -115,9 +106,7 @@ void Directory::teach_lists()
     teach("AUTH_listWithSelectedAttributes", [this](const Request &call) {
         const std::vector<Key> found = matches(call);
         const auto flags = [this](const Key &key) { return entry(key).flags; };
-        const auto attributes = [&](const Key &key) {
-            return selected(entry(key).attributes, call.attributes("name_mask_attr"));
-        };
+        const auto attributes = [&](const Key &key) { return entry(key).attributes.masked(call.attributes("name_mask_attr")); };
         return reply(column(found, &Key::name), column(found, &Key::type), column(found, flags), column(found, attributes));
     });
     // A query is the key of an attribute: does one of the entries have it?
@@ -144,16 +133,11 @@ void Directory::teach_domains()
 {
     answer("AUTH_getServerLdapDomain", reply(own_domain));
     teach("AUTH_resolveLdapDomain", [](const Request &call) {
-        const auto spelling = domain_spellings.find(call.text("ldap_domain"));
-        return spelling != domain_spellings.end() ? reply(spelling->second) : throw Refused{TESSARY_RESULT_AUTH_ITEM_NOT_FOUND};
+        return reply(find_or_refuse(domain_spellings, call.text("ldap_domain"), TESSARY_RESULT_AUTH_ITEM_NOT_FOUND));
     });
 }
 
-Directory::Entry &Directory::entry(const Key &key)
-{
-    const auto found = entries_.find(key);
-    return found != entries_.end() ? found->second : throw Refused{TESSARY_RESULT_AUTH_ITEM_NOT_FOUND};
-}
+Directory::Entry &Directory::entry(const Key &key) { return find_or_refuse(entries_, key, TESSARY_RESULT_AUTH_ITEM_NOT_FOUND); }
 
 Key Directory::existing(Key key)
 {
@@ -239,12 +223,12 @@ void Directory::set_member(const Key &holder, const Key &member, bool belongs)
     const bool changed = belongs ? members.insert(member).second : members.erase(member) > 0;
     if (!changed) return;
     announce(belongs ? TESSARY_AUTH_EVENT_TYPE_ITEM_ADDED : TESSARY_AUTH_EVENT_TYPE_ITEM_REMOVED, holder,
-             pair("name", holder.name) + pair("member", member.name) + pair("type", std::to_string(member.type)));
+             ended("name", holder.name, "member", member.name, "type", std::to_string(member.type)));
 }
 
 void Directory::announce(TessaryAuthEventType change, const Key &of, const std::string &data)
 {
-    server.push(event_class, change, of.type, 0, &data);
+    push_event(event_class, change, of.type, 0, data);
 }
 
 } // namespace printserver

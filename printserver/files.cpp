@@ -8,8 +8,6 @@
 
 #include <zorp10/ft.h>
 
-#include "sessions.h"
-
 namespace printserver {
 
 namespace fs = std::filesystem;
@@ -103,7 +101,7 @@ Reply listing(const fs::path &folder, std::int64_t offset, std::int64_t count)
     const std::int64_t first = std::clamp<std::int64_t>(offset, 0, std::ssize(all));
     const std::span part(all.begin() + first, all.begin() + std::clamp<std::int64_t>(first + count, first, std::ssize(all)));
     return reply(record(column(part, &Entry::name), column(part, &Entry::attributes), column(part, &Entry::changed),
-                        column(part, &Entry::size), static_cast<std::int32_t>(part.size())));
+                        column(part, &Entry::size), count_of(part)));
 }
 
 } // namespace
@@ -139,10 +137,16 @@ void Files::append(std::string_view path, std::string_view bytes) const
     OpenFile(file, O_WRONLY).write(bytes, size_of(file));
 }
 
-void Files::set_login(std::string username, std::string password)
+void Files::remove(std::string_view path) const
 {
-    const auto held = lock();
-    server.sessions().users = {{std::move(username), std::move(password)}};
+    std::error_code already_gone;
+    fs::remove(place(path), already_gone);
+}
+
+void Files::make_folder(std::string_view path) const
+{
+    std::error_code ignored; // whoever uses the folder will hear of it
+    fs::create_directories(place(path), ignored);
 }
 
 void Files::teach_transfers()

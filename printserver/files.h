@@ -23,9 +23,8 @@ public:
     std::string read(std::string_view path) const;
     void write(std::string_view path, std::string_view bytes) const;
     void append(std::string_view path, std::string_view bytes) const;
-
-    // Makes this the server's only user. Open sessions stay.
-    void set_login(std::string username, std::string password);
+    void remove(std::string_view path) const; // a client may have done so already
+    void make_folder(std::string_view path) const;
 
 private:
     void teach_transfers();

@@ -1,6 +1,6 @@
 #include "fonts.h"
 
-#include "packing.h"
+#include "saved_records.h"
 
 namespace printserver {
 
@@ -41,7 +41,7 @@ void Fonts::set(Store store)
 {
     const auto held = lock();
     store_ = std::move(store);
-    for (const char *folder : {staging_folder, type_3_folder}) std::filesystem::create_directories(files_.place(folder));
+    for (const char *folder : {staging_folder, type_3_folder}) files_.make_folder(folder);
 }
 
 Store Fonts::store() const

@@ -21,8 +21,8 @@ TessaryJobAction action_of(const Request &call) { return static_cast<TessaryJobA
 
 } // namespace
 
-JobActions::JobActions(PrintServer &server, Jobs &jobs, Files &files, Printing &printing, JobLocks &locks)
-    : Service(server), jobs_(jobs), files_(files), printing_(printing), locks_(locks)
+JobActions::JobActions(PrintServer &server, Jobs &jobs, Printing &printing, JobLocks &locks)
+    : Service(server), jobs_(jobs), printing_(printing), locks_(locks)
 {
     teach({"JOBM_performAction", "JOBM_performAction2"},
           [this](const Request &call) { perform_all(call, call.texts("joblist"), action_of(call)); });
@@ -58,9 +58,9 @@ void JobActions::perform_all(const Request &call, const Ids &ids, TessaryJobActi
     for (const std::string &id : ids) perform(id, action);
 }
 
+// A RIP and a print-and-hold work on a new job, unless the feature "rip and hold generates new job" is "no".
 void JobActions::perform(const std::string &id, TessaryJobAction action)
 {
-    const auto held = lock();
     jobs_.known(id);
     for (const Interceptor &interceptor : interceptors_)
         if (interceptor(id, action)) return;
@@ -101,9 +101,7 @@ std::string JobActions::duplicate(const std::string &id, const Attributes &chang
     attributes["status"].value = "done spooling";
     attributes.erase("has been canceled?");
     for (const Attribute &change : changes.entries) attributes[change.key] = change;
-    const std::string copy = jobs_.add(std::move(attributes));
-    files_.write(printing_.source(copy), printing_.data(id));
-    return copy;
+    return printing_.add_job(std::move(attributes), printing_.data(id));
 }
 
 std::string JobActions::job_to_rip(const std::string &id)

@@ -9,10 +9,8 @@ namespace printserver {
 
 class JobActions : public Service {
 public:
-    JobActions(PrintServer &server, Jobs &jobs, Files &files, Printing &printing, JobLocks &locks);
+    JobActions(PrintServer &server, Jobs &jobs, Printing &printing, JobLocks &locks);
 
-    // A RIP and a print-and-hold work on a new job, unless the feature "rip and hold generates new job" is "no".
-    void perform(const std::string &id, TessaryJobAction action);
     // Gives the ID of a job that is "done spooling", with the data and attributes of this one, its ID as "original job ID", and
     // the changes.
     std::string duplicate(const std::string &id, const Attributes &changes = {});
@@ -29,6 +27,7 @@ private:
     using Ids = std::vector<std::string>;
 
     void perform_all(const Request &call, const Ids &ids, TessaryJobAction action);
+    void perform(const std::string &id, TessaryJobAction action);
     std::string job_to_rip(const std::string &id);
     void rip(const std::string &id);
     void cancel(const std::string &id);
@@ -41,7 +40,6 @@ private:
     void set_position(const Request &call);
 
     Jobs &jobs_;
-    Files &files_;
     Printing &printing_;
     JobLocks &locks_;
     std::vector<Interceptor> interceptors_;

@@ -19,7 +19,7 @@ JobLocks::JobLocks(PrintServer &server, Jobs &jobs) : Service(server), jobs_(job
     teach_contexts();
     teach_system_lock();
     teach_groups();
-    jobs_.on_removal([this](const std::string &id, const Attributes &) {
+    jobs_.on_removal([this](const std::string &id) {
         flags_.erase(id);
         groups_.erase(id);
     });
@@ -92,8 +92,7 @@ Reply JobLocks::change_flag(const Request &call, bool set)
 // Those of jobs too. One that is cleared has no context.
 void JobLocks::announce_flag(const std::string &name, const std::string &context, bool forced)
 {
-    const std::string message = name + '/' + context;
-    server.push(flag_message, 0, forced, 0, &message);
+    push_event(flag_message, 0, forced, 0, name + '/' + context);
 }
 
 void JobLocks::teach_system_lock()
@@ -141,8 +140,7 @@ void JobLocks::admit(const Request &call)
 // The action is the call, and the client's number that of its connection.
 void JobLocks::announce(TessarySystemLockEventType type, const Request &call, const std::string &client)
 {
-    const std::string message = call.name() + '\0' + client + '\0';
-    server.push(system_lock_message, 0, type, call.connection(), &message);
+    push_event(system_lock_message, 0, type, call.connection(), ended(call.name(), client));
 }
 
 // A job has one value under a name. None takes it out of the group.
@@ -154,8 +152,7 @@ void JobLocks::teach_groups()
         if (call.optional_text("val")) groups_of(call).emplace(call.text("name"), call.text("val"));
     });
     teach("JOBM_getJobGroup", [groups_of](const Request &call) {
-        if (!groups_of(call).contains(call.text("name"))) throw Refused{TESSARY_RESULT_ITEM_NOT_FOUND};
-        return reply(groups_of(call).at(call.text("name")));
+        return reply(find_or_refuse(groups_of(call), call.text("name"), TESSARY_RESULT_ITEM_NOT_FOUND));
     });
     teach("JOBM_getJobGroups", [groups_of](const Request &call) { return both_columns(groups_of(call)); });
     teach("JOBM_findJobsByGroup", [this](const Request &call) {
@@ -173,9 +170,7 @@ Reply JobLocks::group_info() const
     std::map<std::string, std::set<std::string>> values;
     for (const auto &[id, groups] : groups_)
         for (const auto &[name, value] : groups) values[name].insert(value);
-    return reply(column(values, [](const auto &group) {
-        return record(group.first, group.second, static_cast<std::int32_t>(group.second.size()));
-    }));
+    return reply(column(values, [](const auto &group) { return record(group.first, group.second, count_of(group.second)); }));
 }
 
 } // namespace printserver

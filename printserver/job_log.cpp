@@ -2,16 +2,6 @@
 
 namespace printserver {
 
-namespace {
-
-Attributes reduced(Attributes entry, const Attributes &selected)
-{
-    std::erase_if(entry.entries, [&](const Attribute &attribute) { return !selected.find(attribute.key); });
-    return entry;
-}
-
-} // namespace
-
 JobLog::JobLog(PrintServer &server) : Service(server)
 {
     teach("ACCT_getJobLog", [this](const Request &) { return reply(column(log_, &Entry::attributes)); });
@@ -75,8 +65,7 @@ Reply JobLog::read(std::int64_t offset, std::int64_t most, const std::optional<A
     if (offset < 0 || offset >= std::ssize(log_)) throw Refused{TESSARY_RESULT_OFFSET_OUT_OF_RANGE};
     const auto first = log_.begin() + offset;
     const std::ranges::subrange portion(first, first + std::clamp<std::int64_t>(most, 0, log_.end() - first));
-    if (!selected) return reply(column(portion, &Entry::attributes));
-    return reply(column(portion, [&](const Entry &entry) { return reduced(entry.attributes, *selected); }));
+    return reply(column(portion, [&](const Entry &entry) { return entry.attributes.masked(selected); }));
 }
 
 std::int64_t JobLog::offset_of(std::int64_t index) const
@@ -89,8 +78,7 @@ std::uint64_t JobLog::first_index() const { return log_.empty() ? next_index_ : 
 
 Reply JobLog::page_counters(const Request &call) const
 {
-    const auto found = page_counters_.find(call.number("device_index"));
-    return found != page_counters_.end() ? reply(found->second) : throw Refused{TESSARY_RESULT_ITEM_NOT_FOUND};
+    return reply(find_or_refuse(page_counters_, call.number("device_index"), TESSARY_RESULT_ITEM_NOT_FOUND));
 }
 
 void JobLog::set_limit(const Request &call)
@@ -114,13 +102,12 @@ void JobLog::delete_last(const Request &call)
 void JobLog::clear(const Request &)
 {
     log_.clear();
-    server.push(log_cleared, 0, 0, 0);
+    push_event(log_cleared, 0, 0, 0);
 }
 
 void JobLog::announce(std::int32_t code, std::int32_t offset, std::uint64_t index)
 {
-    const std::string text = std::to_string(index);
-    server.push(code, 0, offset, 0, sends_indexes_ ? &text : nullptr);
+    push_event(code, 0, offset, 0, sends_indexes_ ? std::optional(std::to_string(index)) : std::nullopt);
 }
 
 } // namespace printserver

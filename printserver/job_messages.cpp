@@ -2,12 +2,12 @@
 
 #include <utility>
 
+#include "reply.h"
+
 namespace printserver {
 namespace {
 
 constexpr char level_separator = 5; // keys may hold slashes, and with this one each level's value goes along
-
-std::string ended(const std::string &text) { return text + '\0'; }
 
 bool has_entries_below(const Attribute &entry) { return entry.nested && !entry.nested->entries.empty(); }
 
@@ -29,7 +29,7 @@ void add_changes(std::vector<JobMessage> &messages, const std::string &id, const
             continue;
         }
         const bool is_nested = !above.path.empty();
-        std::string data = ended(id) + ended(path) + value + ended(std::to_string(device)) + (entry.value ? '1' : '0');
+        std::string data = ended(id, path) + value + ended(std::to_string(device)) + (entry.value ? '1' : '0');
         if (is_nested) data += values;
         messages.push_back({JobMessage::changed, std::move(data), is_nested ? level_separator : 0, entry.locked});
     }
@@ -43,7 +43,7 @@ std::string packed(const Attributes &list)
     for (const Attribute &entry : list.entries) {
         if (entry.key.empty()) continue;
         if (!text.empty()) text += ended("P");
-        text += ended(entry.key) + ended(entry.value.value_or("")) + ended(entry.locked ? "L" : "U");
+        text += ended(entry.key, entry.value.value_or(""), entry.locked ? "L" : "U");
         if (has_entries_below(entry))
             text += ended("S") + packed(*entry.nested);
         else

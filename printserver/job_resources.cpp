@@ -2,13 +2,16 @@
 
 namespace printserver {
 
+namespace {
+constexpr char all_resources[] = "/not-scsi0/resources/";
+}
+
 JobResources::JobResources(PrintServer &server, Jobs &jobs, Files &files) : Service(server)
 {
     teach("JOBM_getJobResourcePath", [&jobs, &files](const Request &call) {
-        const std::string folder = folder_of(jobs.known(call.text("JobID")));
-        std::error_code ignored; // the client's own calls will tell of it
-        std::filesystem::create_directories(files.place(folder).parent_path(), ignored);
-        return reply(folder);
+        const std::string &id = jobs.known(call.text("JobID"));
+        files.make_folder(all_resources);
+        return reply(folder_of(id));
     });
 
     answer({"JOBM_startAnalysis", "JOBM_cancelAnalysis", "JOBM_revertAnalysis"});
@@ -20,6 +23,6 @@ JobResources::JobResources(PrintServer &server, Jobs &jobs, Files &files) : Serv
     teach("JOBM_externalModuleSetup2", [](const Request &call) { return reply(call.text("input_data")); });
 }
 
-std::string JobResources::folder_of(const std::string &job_id) { return "/not-scsi0/resources/" + job_id; }
+std::string JobResources::folder_of(const std::string &job_id) { return all_resources + job_id; }
 
 } // namespace printserver

@@ -13,12 +13,6 @@ bool is_selected(const Attributes &job, const Attributes &selection)
                                [&](const Attribute &wanted) { return !wanted.value || job.value(wanted.key) == wanted.value; });
 }
 
-Attributes selected_keys(Attributes job, const Attributes &selection)
-{
-    std::erase_if(job.entries, [&](const Attribute &entry) { return !selection.find(entry.key); });
-    return job;
-}
-
 // Gives the change as it is announced: with the values that its entries have now.
 Attribute merge_entry(Attribute &entry, const Attribute &change)
 {
@@ -39,11 +33,6 @@ Attribute merge_entry(Attribute &entry, const Attribute &change)
         announced.nested->entries.push_back(merge_entry(entries[place->second], below));
     }
     return announced;
-}
-
-std::int32_t device_of(const Attributes &job)
-{
-    return static_cast<std::int32_t>(std::strtol(job.value("device index").value_or("").c_str(), nullptr, 10));
 }
 
 } // namespace
@@ -96,11 +85,7 @@ std::string Jobs::new_id()
         if (std::string id = "job." + std::to_string(++last_number_); !has(id)) return id;
 }
 
-Jobs::Job &Jobs::job(const std::string &id) const
-{
-    const auto found = by_id_.find(id);
-    return found != by_id_.end() ? *found->second : throw Refused{TESSARY_RESULT_JOB_NOT_FOUND};
-}
+Jobs::Job &Jobs::job(const std::string &id) const { return *find_or_refuse(by_id_, id, TESSARY_RESULT_JOB_NOT_FOUND); }
 
 bool Jobs::has(const std::string &id) const
 {
@@ -124,6 +109,12 @@ std::optional<std::string> Jobs::value(const std::string &id, std::string_view k
 {
     const auto held = lock();
     return job(id).attributes.value(key);
+}
+
+std::int64_t Jobs::number(const std::string &id, std::string_view key, std::int64_t otherwise) const
+{
+    const auto text = value(id, key);
+    return text ? std::strtoll(text->c_str(), nullptr, 10) : otherwise;
 }
 
 std::vector<std::string> Jobs::ids(const Attributes &selection) const
@@ -151,7 +142,7 @@ void Jobs::merge(const std::string &id, const Attributes &changes)
         announced.entries.push_back(removes ? change : merge_entry(attributes[change.key], change));
     }
     if (announced.entries.empty()) return;
-    const std::int32_t device = device_of(attributes);
+    const auto device = static_cast<std::int32_t>(number(id, "device index"));
     for (const JobMessage &message : single_changes(id, announced, device)) push(message);
     push({JobMessage::coalesced, job_data(id, announced), device});
 }
@@ -175,7 +166,7 @@ void Jobs::remove(const std::string &id)
     by_id_.erase(gone->id);
     std::erase(list_, gone);
     push({JobMessage::deleted, job_data(gone->id)});
-    for (const Removal &hook : removal_hooks_) hook(gone->id, gone->attributes);
+    for (const Removal &hook : removal_hooks_) hook(gone->id);
 }
 
 void Jobs::on_removal(Removal hook)
@@ -213,7 +204,7 @@ Reply Jobs::page(const Request &call) const
         if (std::ssize(ids) >= room) break;
         if (restricts && (!is_selected(job->attributes, *selection) || to_pass-- > 0)) continue;
         ids.push_back(job->id);
-        if (call.takes("attributes")) lists.push_back(selection ? selected_keys(job->attributes, *selection) : job->attributes);
+        if (call.takes("attributes")) lists.push_back(job->attributes.masked(selection));
     }
     return call.takes("attributes") ? reply(ids, lists) : reply(ids);
 }

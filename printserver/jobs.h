@@ -23,6 +23,7 @@ public:
     const std::string &known(const std::string &id) const; // for work that only has to refuse other IDs
     Attributes attributes(const std::string &id) const;
     std::optional<std::string> value(const std::string &id, std::string_view key) const;
+    std::int64_t number(const std::string &id, std::string_view key, std::int64_t otherwise = 0) const;
     // In order, of the jobs that have every value which the selection gives.
     std::vector<std::string> ids(const Attributes &selection = {}) const;
 
@@ -37,7 +38,7 @@ public:
 
     void remove(const std::string &id);
     // For what goes with a job. Called under the lock once the job is gone, so it may remove further ones.
-    using Removal = std::function<void(const std::string &id, const Attributes &attributes)>;
+    using Removal = std::function<void(const std::string &id)>;
     void on_removal(Removal hook);
 
     bool push(const JobMessage &message); // false: nobody is interested

@@ -2,7 +2,6 @@
 
 #include <array>
 
-#include "../api/localisation/separator.h"
 #include "sessions.h"
 
 namespace printserver {
@@ -11,6 +10,10 @@ namespace {
 const std::string latin1 = "ISO8859_1", marked_utf8 = "UTF8", bare_utf8 = "UTF8NOBOM";
 const std::array encodings{latin1, marked_utf8, bare_utf8};
 const std::string byte_order_mark = "\xEF\xBB\xBF";
+
+// The entry of the tree that stands between the texts with a context and those without.
+constexpr char separator_key[] = "here end the texts that belong to a context";
+constexpr char separator_value[] = "from here on, it's just the key";
 
 std::string known_encoding(const std::string &encoding)
 {
@@ -76,12 +79,10 @@ void Localisation::teach_sessions()
         const Settings settings{.device = static_cast<std::int32_t>(call.number("device_index")),
                                 .locale = known_locale(call.optional_text("locale").value_or(defaults_.locale)),
                                 .encoding = known_encoding(call.optional_text("encoding").value_or(defaults_.encoding))};
-        const std::int32_t session = server.sessions().open(call);
-        sessions_[session] = settings;
-        return reply(session);
+        return reply(server.sessions().open(call, settings));
     });
     teach("LOCL_closeSession", [this](const Request &call) {
-        if (!sessions_.erase(call.session())) throw Refused{TESSARY_RESULT_LOCL_INVALID_HANDLE};
+        settings_of(call);
         server.sessions().close(call.session());
     });
     teach("LOCL_setDefaultLocale", [this](const Request &call) { settings_of(call).locale = known_locale(call.text("locale")); });
@@ -123,8 +124,7 @@ void Localisation::teach_conversions()
 // Refuses another service's session.
 Localisation::Settings &Localisation::settings_of(const Request &call)
 {
-    const auto session = sessions_.find(call.session());
-    return session != sessions_.end() ? session->second : throw Refused{TESSARY_RESULT_LOCL_INVALID_HANDLE};
+    return server.sessions().state<Settings>(call.session(), TESSARY_RESULT_LOCL_INVALID_HANDLE);
 }
 
 std::string Localisation::known_locale(const std::string &locale) const
@@ -154,7 +154,7 @@ Reply Localisation::tree(const Request &call)
         values.push_back(from_utf8(std::string(value), session.encoding));
     };
     for (const auto &[key, value] : texts.in_context) add(key, value);
-    add(zorp10::separator_key, zorp10::separator_value);
+    add(separator_key, separator_value);
     for (const auto &[key, value] : texts.plain) add(key, value);
     return reply(keys, values);
 }
@@ -181,7 +181,7 @@ void Localisation::set_defaults(const std::string &locale, const std::string &en
 Localisation::Settings Localisation::settings(std::int32_t session) const
 {
     const auto held = lock();
-    return sessions_.at(session);
+    return server.sessions().state<Settings>(session);
 }
 
 } // namespace printserver

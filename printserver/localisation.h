@@ -30,7 +30,7 @@ public:
 
     void set_texts(const std::string &locale, Texts texts); // a new locale is known from then on
     void set_defaults(const std::string &locale, const std::string &encoding);
-    Settings settings(std::int32_t session) const;
+    Settings settings(std::int32_t session) const; // of an open one
 
 private:
     void teach_sessions();
@@ -44,7 +44,6 @@ private:
 
     std::map<std::string, Texts> locales_{{"de_DE", {}}, {"en_US", {}}};
     Settings defaults_;
-    std::map<std::int32_t, Settings> sessions_;
 };
 
 } // namespace printserver

@@ -54,8 +54,7 @@ void LogicalPrinters::teach_records()
 
 LogicalPrinters::Printer &LogicalPrinters::printer(const std::string &name)
 {
-    const auto found = printers_.find(name);
-    return found != printers_.end() ? found->second : throw Refused{TESSARY_RESULT_LP_NOT_FOUND};
+    return find_or_refuse(printers_, name, TESSARY_RESULT_LP_NOT_FOUND);
 }
 
 std::vector<std::string> LogicalPrinters::listed(const Request &request) const
@@ -83,7 +82,7 @@ void LogicalPrinters::create(const Request &request)
 
 void LogicalPrinters::announce(TessaryLpEventType change, const std::string &name)
 {
-    server.push(event_class, change, 0, 0, &name);
+    push_event(event_class, change, 0, 0, name);
 }
 
 } // namespace printserver

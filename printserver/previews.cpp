@@ -4,14 +4,6 @@
 #include <utility>
 
 namespace printserver {
-namespace {
-
-std::int64_t number_in(const std::optional<std::string> &text, std::int64_t otherwise)
-{
-    return text ? std::strtoll(text->c_str(), nullptr, 10) : otherwise;
-}
-
-} // namespace
 
 Previews::Previews(PrintServer &server, Jobs &jobs, Files &files, Settings &settings, Printing &printing, JobActions &actions)
     : Service(server), jobs_(jobs), files_(files), settings_(settings), printing_(printing)
@@ -26,20 +18,17 @@ Previews::Previews(PrintServer &server, Jobs &jobs, Files &files, Settings &sett
     teach("JOBM_getPreflightResultFile", [this](const Request &call) {
         const std::string &id = jobs_.known(call.text("job_id"));
         if (call.number("generate")) preflight_results_[id] = keep(id, id + ": no faults");
-        return preflight_results_.contains(id) ? reply(preflight_results_[id]) : throw Refused{TESSARY_RESULT_ITEM_NOT_FOUND};
+        return reply(find_or_refuse(preflight_results_, id, TESSARY_RESULT_ITEM_NOT_FOUND));
     });
     teach("JOBM_performPreflightAction", [this](const Request &call) {
         const std::string &id = jobs_.known(call.text("job_id"));
         if (call.number("action") == PREFLIGHT_DELETE) preflight_results_.erase(id);
     });
-    teach("JOBM_getSourceDirectoryPath", [this](const Request &call) {
-        return reply(std::filesystem::path(printing_.source(call.text("job_id"))).parent_path().string());
-    });
     answer("JOBM_checkRipDuplication", reply(true));
     answer("JOBM_simulateRipError");
 
     actions.intercept(std::bind_front(&Previews::act, this));
-    jobs_.on_removal([this](const std::string &id, const Attributes &) { forget(id); });
+    jobs_.on_removal([this](const std::string &id) { forget(id); });
 }
 
 void Previews::add_samples()
@@ -82,7 +71,7 @@ void Previews::teach_pages()
     });
 }
 
-std::int64_t Previews::pages(const std::string &id) const { return number_in(jobs_.value(id, "num pages"), 1); }
+std::int64_t Previews::pages(const std::string &id) const { return jobs_.number(id, "num pages", 1); }
 
 // Both ends belong to it.
 std::int64_t Previews::pages_in_range(const Request &call, const std::string &id) const
@@ -91,18 +80,14 @@ std::int64_t Previews::pages_in_range(const Request &call, const std::string &id
     return first >= 1 && first <= last && last <= pages(id) ? last - first + 1 : throw Refused{TESSARY_RESULT_BAD_PARAM};
 }
 
-std::int32_t Previews::rotation(const std::string &id) const
-{
-    return static_cast<std::int32_t>(number_in(jobs_.value(id, "rotation"), 0));
-}
+std::int32_t Previews::rotation(const std::string &id) const { return static_cast<std::int32_t>(jobs_.number(id, "rotation")); }
 
 // "page 2 in Gray". Whoever has asked for thumbnails gets it too.
 std::string Previews::image(const std::string &id, std::int64_t page) const
 {
     if (page < 1 || page > pages(id)) throw Refused{TESSARY_RESULT_BAD_PARAM};
     const std::string bytes = "page " + std::to_string(page) + " in " + jobs_.value(id, "OvColorMode").value_or("CMYK");
-    const std::string message = bytes + '\0' + id;
-    if (sends_thumbnails_) server.push(thumbnail_message, 0, static_cast<std::int32_t>(page), 0, &message);
+    if (sends_thumbnails_) push_event(thumbnail_message, 0, static_cast<std::int32_t>(page), 0, ended(bytes) + id);
     return bytes;
 }
 
@@ -116,8 +101,7 @@ std::string Previews::keep(const std::string &id, std::string_view bytes)
 
 void Previews::forget(const std::string &id)
 {
-    std::error_code already_gone;
-    for (const std::string &path : kept_[id]) std::filesystem::remove(files_.place(path), already_gone);
+    for (const std::string &path : kept_[id]) files_.remove(path);
     kept_.erase(id);
     duplicates_.erase(id);
     preflight_results_.erase(id);
@@ -138,8 +122,7 @@ void Previews::end_rip(const std::string &id, std::int32_t result)
 {
     if (!std::exchange(duplicates_.at(id), false)) return;
     if (result == TESSARY_RESULT_OK) printing_.rip(id);
-    const std::string message = id + '\0';
-    server.push(invisible_rip_message, 0, result, 0, &message);
+    push_event(invisible_rip_message, 0, result, 0, ended(id));
 }
 
 void Previews::end_rips(Ending when, std::int32_t result)

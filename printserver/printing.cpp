@@ -23,9 +23,18 @@ bool prints(TessaryInitialAction action)
            action != TESSARY_INITIAL_ACTION_PRESS_WAITING;
 }
 
+Attributes log_entry(const std::string &id, const Attributes &job)
+{
+    return {{"ID", id},
+            {"title", job.value("title")},
+            {"username", job.value("username")},
+            {"pages", job.value("num pages").value_or("1")}};
+}
+
 } // namespace
 
-Printing::Printing(PrintServer &server, Jobs &jobs, Files &files) : Service(server), jobs_(jobs), files_(files)
+Printing::Printing(PrintServer &server, Jobs &jobs, Files &files, JobLog &log)
+    : Service(server), jobs_(jobs), files_(files), log_(log)
 {
     teach({"DL_openSession", "DL_openSessionWithJobID", "DL_openSessionWithJobID2", "DL_openSessionWithInitialAction",
            "DL_openSessionWithJobIDAndInitialAction"},
@@ -38,7 +47,7 @@ Printing::Printing(PrintServer &server, Jobs &jobs, Files &files) : Service(serv
     });
     teach({"DL_writeRemoteFile", "DL_writeLocalFile"}, [this](const Request &call) {
         const bool by_number = call.takes("dl_handle");
-        Submission &job = submission(by_number ? call.number("dl_handle") : call.session());
+        Submission &job = submission(by_number ? static_cast<std::int32_t>(call.number("dl_handle")) : call.session());
         add_data(job, [&] { append(job, files_.read(call.text(by_number ? "filename" : "filePath"))); });
     });
     teach("DL_checkError", [this](const Request &call) { return Reply{submission(call.session()).error}; });
@@ -50,11 +59,37 @@ Printing::Printing(PrintServer &server, Jobs &jobs, Files &files) : Service(serv
     teach("DL_closeSession", &Printing::close);
     teach({"DL_cancel", "DL_cancel2", "DL_cancel3", "DL_cancel4", "DL_cancel5"},
           [this](const Request &call) { discard(end_session(call)); });
+    teach_sources();
+}
 
-    jobs_.on_removal([this](const std::string &id, const Attributes &) {
-        std::error_code already_gone;
-        if (const auto source = sources_.extract(id)) std::filesystem::remove(files_.place(source.mapped()), already_gone);
+void Printing::teach_sources()
+{
+    const auto only_subfile = [](const Request &call) {
+        if (call.number("subfile_index") != 0) throw Refused{TESSARY_RESULT_BAD_PARAM};
+    };
+    teach("JOBM_getSourceFilename", [=, this](const Request &call) {
+        only_subfile(call);
+        return reply(source(call.text("job_id")));
     });
+    teach("JOBM_replaceSource", [=, this](const Request &call) {
+        only_subfile(call);
+        set_data(call.text("job_id"), files_.read(call.text("path")));
+    });
+    teach("JOBM_getSourceDirectoryPath", [this](const Request &call) {
+        return reply(std::filesystem::path(source(call.text("job_id"))).parent_path().string());
+    });
+    jobs_.on_removal([this](const std::string &id) {
+        if (const auto source = sources_.extract(id)) files_.remove(source.mapped());
+    });
+}
+
+std::string Printing::add_job(Attributes attributes, std::string_view data, std::optional<std::string> id)
+{
+    attributes.erase("pagePreviews");
+    const auto held = lock();
+    const std::string added = jobs_.add(std::move(attributes), std::move(id));
+    set_data(added, data);
+    return added;
 }
 
 // Files are numbered, since a client may choose any text as an ID.
@@ -78,9 +113,9 @@ void Printing::print(const std::string &id)
     const auto held = lock();
     if (jobs_.value(id, "status") != "done ripping") jobs_.set(id, "status", "ripping");
     jobs_.set(id, "status", "printing");
-    const std::string message = id + '\0' + "the last sheet is out";
-    server.push(backchannel, 0, 0, 0, &message);
+    push_event(backchannel, 0, 0, 0, ended(id) + "the last sheet is out");
     jobs_.set(id, "status", "done printing");
+    log_.add(log_entry(id, jobs_.attributes(id)));
 }
 
 void Printing::limit_jobs_to(std::size_t bytes)
@@ -97,16 +132,10 @@ Reply Printing::open(const Request &call)
     const std::string id = jobs_.add(
         {{"title", call.text("jobtitle")}, {"username", call.text("jobuser")}, {"status", "spooling"}, {"device index", "0"}},
         names_id ? call.optional_text("JobID") : std::nullopt);
-    const std::int32_t session = server.sessions().open(call);
-    submissions_.emplace(session, Submission{id, action});
-    return reply(session);
+    return reply(server.sessions().open(call, Submission{id, action}));
 }
 
-Printing::Submission &Printing::submission(std::int64_t session)
-{
-    const auto found = submissions_.find(session);
-    return found != submissions_.end() ? found->second : throw Refused{TESSARY_RESULT_INVALID_HANDLE};
-}
+Printing::Submission &Printing::submission(std::int32_t session) { return server.sessions().state<Submission>(session); }
 
 // Nobody hears the refusal of a push, so it is kept for the check and the close. Nothing is added behind the gap.
 void Printing::add_data(Submission &job, const std::function<void()> &add)
@@ -148,7 +177,6 @@ Reply Printing::read_results(const Request &call)
 Printing::Submission Printing::end_session(const Request &call)
 {
     Submission job = std::move(submission(call.session()));
-    submissions_.erase(call.session());
     server.sessions().close(call.session());
     return job;
 }

@@ -1,4 +1,4 @@
-#include "impl.h"
+#include "printserver_impl.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -103,7 +103,7 @@ PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(options
         always(accepted, Answer::only(0));
     for (const CatalogueEntry &entry : catalogue)
         if (std::string_view(entry.name).ends_with("_query_api_version"))
-            always(entry.name, Answer::with({Value::of(entry.minor), Value::of(entry.major)}));
+            always(entry.name, Answer::version(entry.major, entry.minor));
     teach("trpc_get_fingerprints", [this](const Received &) { return impl_->list_fingerprints(); });
     teach(std::string(protocol::sealing_call), [this](const Received &call) { return impl_->seal_events(call); });
     teach(std::string(protocol::interest_call), [this](const Received &call) { return impl_->set_interest(call); });
@@ -112,7 +112,6 @@ PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(options
     impl_->features.emplace(*this);
 
     if (options.refuse < 0) bend("hello", {.answer = Answer::only(options.refuse)});
-    if (!options.status_event) bend("status", {.silent = true});
     if (!options.fingerprints) bend("trpc_get_fingerprints", {.answer = Answer::only(0)});
     start(); // throws when another server has just begun to listen there, and nothing would end a worker then
     impl_->workers.run([this] { impl_->give_signs_of_life(); });

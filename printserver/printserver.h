@@ -42,6 +42,8 @@ struct Answer {
     static Answer with(std::vector<Value> values) { return {0, true, std::move(values)}; }
     static Answer only(std::int32_t code) { return {code, false, {}}; }
     static Answer result(std::int32_t result) { return {0, true, {Value::of(result)}, true}; } // the operation's, without outputs
+    // What a family's query_api_version gets.
+    static Answer version(std::int32_t major, std::int32_t minor) { return with({Value::of(minor), Value::of(major)}); }
 };
 
 // How a test bends a call; what isn't set stays as it is.
@@ -67,7 +69,6 @@ public:
         std::int32_t newest_version = 20;
         std::int32_t refuse = 0;                      // refuses every connection with this code
         bool fingerprints = true;                     // hands out the list
-        bool status_event = true;                     // says at once that the event channel is up
         std::chrono::milliseconds sign_of_life{2000}; // how often, while a call is worked on
         bool log = true;                              // keeps every call for log(); a server that runs for long shouldn't
         std::string address = "127.0.0.1";            // servers on different loopback addresses can have the same port
@@ -109,7 +110,7 @@ public:
     std::vector<Received> log() const;
     std::vector<Received> log(const std::string &name) const;
     void forget(); // empties the log
-    bool wait_for(const std::string &name, int calls = 1, std::chrono::milliseconds limit = std::chrono::seconds(5)) const;
+    bool wait_for(const std::string &name, int calls = 1, std::chrono::milliseconds limit = std::chrono::seconds(20)) const;
 
     // To every connection that is interested in the class, or to the given one only. False when none is.
     bool push(std::int32_t code, std::int32_t sub_state, std::int32_t value, std::int32_t index,

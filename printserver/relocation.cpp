@@ -2,8 +2,8 @@
 
 namespace printserver {
 
-Relocation::Relocation(PrintServer &server, Jobs &jobs, Files &files, Printing &printing, Settings &settings)
-    : Service(server), jobs_(jobs), files_(files), printing_(printing), settings_(settings)
+Relocation::Relocation(PrintServer &server, Jobs &jobs, Printing &printing, Settings &settings)
+    : Service(server), jobs_(jobs), printing_(printing), settings_(settings)
 {
     // Slow, so that no server holds its own lock while it waits for another's.
     teach({"JOBM_relocateJobs", "JOBM_relocateJobs2"}, &Relocation::relocate, Pace::slow);
@@ -28,7 +28,7 @@ Reply Relocation::relocate(const Request &call)
     for (const std::string &id : call.texts("joblist")) {
         auto &new_id = new_ids.emplace_back();
         try {
-            new_id = destination.receive(jobs_.attributes(id), printing_.data(id));
+            new_id = destination.printing_.add_job(jobs_.attributes(id), printing_.data(id));
             if (moves) jobs_.remove(id);
             results.push_back(TESSARY_RESULT_OK);
         } catch (const Refused &refused) {
@@ -41,18 +41,9 @@ Reply Relocation::relocate(const Request &call)
 Relocation &Relocation::destination_of(const Request &call) const
 {
     const auto held = lock();
-    const auto other = others_.find(call.text("destination"));
-    if (other == others_.end() || (call.takes("dest_port") && call.number("dest_port") != other->second->server.port()))
-        throw Refused{TESSARY_RESULT_BAD_PARAM};
-    return *other->second;
-}
-
-std::string Relocation::receive(Attributes job, const std::string &data)
-{
-    const auto held = lock();
-    const std::string id = jobs_.add(std::move(job));
-    files_.write(printing_.source(id), data);
-    return id;
+    Relocation &other = *find_or_refuse(others_, call.text("destination"), TESSARY_RESULT_BAD_PARAM);
+    if (call.takes("dest_port") && call.number("dest_port") != other.server.port()) throw Refused{TESSARY_RESULT_BAD_PARAM};
+    return other;
 }
 
 } // namespace printserver

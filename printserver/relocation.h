@@ -8,7 +8,7 @@ namespace printserver {
 
 class Relocation : public Service {
 public:
-    Relocation(PrintServer &server, Jobs &jobs, Files &files, Printing &printing, Settings &settings);
+    Relocation(PrintServer &server, Jobs &jobs, Printing &printing, Settings &settings);
 
     // From now on jobs can be sent to the other, which has to outlive the calls that do so. It gets the network settings in which
     // clients find its address. Any other destination is refused with TESSARY_RESULT_BAD_PARAM.
@@ -17,10 +17,8 @@ public:
 private:
     Reply relocate(const Request &call);
     Relocation &destination_of(const Request &call) const;
-    std::string receive(Attributes job, const std::string &data);
 
     Jobs &jobs_;
-    Files &files_;
     Printing &printing_;
     Settings &settings_;
     std::map<std::string, Relocation *> others_; // by address

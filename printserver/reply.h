@@ -1,4 +1,5 @@
-// What a service answers, made of ordinary C++ values. Everything here is in the order of the headers, not that of the wire.
+// What a service answers, made of ordinary C++ values, and how it refuses. Outputs and fields are in the order of the headers,
+// not that of the wire.
 #pragma once
 
 #include <algorithm>
@@ -65,6 +66,9 @@ Value record(Fields &&...fields)
     return Value::record(std::move(values));
 }
 
+// The count that goes with an array in a record.
+std::int32_t count_of(const auto &range) { return static_cast<std::int32_t>(std::ranges::size(range)); }
+
 // A linked list of any length. Show makes a record of each element, without the link that is its last field.
 template <class Range, class Show>
 Value linked_list(const Range &range, Show show)
@@ -78,6 +82,9 @@ inline std::optional<std::string> text_of(const Value &text)
 {
     return text.kind == Value::Kind::absent ? std::nullopt : std::optional(text.text);
 }
+
+// Texts as the data of events have them: each with a NUL behind it.
+std::string ended(const auto &...texts) { return ((std::string(texts) + '\0') + ...); }
 
 struct Reply {
     std::int32_t result = 0;
@@ -97,5 +104,14 @@ Reply reply(Outputs &&...outputs)
 struct Refused {
     std::int32_t result;
 };
+
+// What the map has under the key.
+template <class Map>
+auto &find_or_refuse(Map &map, const typename Map::key_type &key, std::int32_t result)
+{
+    const auto found = map.find(key);
+    if (found == map.end()) throw Refused{result};
+    return found->second;
+}
 
 } // namespace printserver

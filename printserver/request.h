@@ -1,4 +1,4 @@
-// A call as a service sees it.
+// A call as a service sees it: its arguments by name, and its reply fitted to what the call declares.
 #pragma once
 
 #include "attributes.h"

@@ -19,37 +19,35 @@ void ServerStatus::add_samples()
 void ServerStatus::change_information(ServerControl::Information information)
 {
     control_.set(std::move(information));
-    server.push(information_changed, 0, 0, 0);
+    push_event(information_changed, 0, 0, 0);
 }
 
 void ServerStatus::connect_rip(std::int32_t index, Rip rip)
 {
     const auto held = lock();
     rips_[index] = std::move(rip);
-    server.push(rip_changed, 0, 1, index);
+    push_event(rip_changed, 0, 1, index);
 }
 
 void ServerStatus::disconnect_rip(std::int32_t index)
 {
     const auto held = lock();
-    const std::string name = rips_.at(index).name + '\0';
+    const std::string name = rips_.at(index).name;
     rips_.erase(index);
-    server.push(rip_changed, 0, -1, index, &name);
+    push_event(rip_changed, 0, -1, index, ended(name));
 }
 
 void ServerStatus::post(Message message)
 {
     const auto held = lock();
-    const std::string text = message.text + '\0';
-    server.push(status_message, 0, message.id, message.priority, &text);
+    push_event(status_message, 0, message.id, message.priority, ended(message.text));
     messages_.push_back({std::move(message), control_.information().epoch_time});
 }
 
 Reply ServerStatus::describe_rip(const Request &call) const
 {
-    const auto found = rips_.find(static_cast<std::int32_t>(call.number("rip_index")));
-    if (found == rips_.end()) throw Refused{TESSARY_RESULT_ITEM_NOT_FOUND};
-    const auto &[index, rip] = *found;
+    const auto index = static_cast<std::int32_t>(call.number("rip_index"));
+    const Rip &rip = find_or_refuse(rips_, index, TESSARY_RESULT_ITEM_NOT_FOUND);
     return reply(record(index, TESSARY_RIP_STATE_ONLINE, rip.name, rip.device, rip.device_name));
 }
 

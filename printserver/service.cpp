@@ -16,11 +16,17 @@ void Service::answer(const Calls &calls, Reply fixed)
     teach(calls, [fixed = std::move(fixed)](const Request &) { return fixed; });
 }
 
+void Service::push_event(std::int32_t code, std::int32_t sub_state, std::int32_t value, std::int32_t index,
+                         const std::optional<std::string> &data) const
+{
+    server.push(code, sub_state, value, index, data ? &*data : nullptr);
+}
+
 void Service::teach_work(const Calls &calls, const std::function<Reply(const Request &)> &work, Pace pace)
 {
     for (const std::string_view name : calls.names) {
-        const auto entry = std::ranges::find(catalogue, name, &CatalogueEntry::name);
-        if (entry == catalogue.end()) throw std::logic_error("the library makes no call " + std::string(name));
+        const CatalogueEntry *const entry = catalogue_entry(name);
+        if (!entry) throw std::logic_error("the library makes no call " + std::string(name));
         const auto serve = [this, entry, work, pace](const Request &request) -> Reply {
             auto held = lock();
             if (entry->in_session && !server.sessions().is_open(request.session())) return {unknown_session_};

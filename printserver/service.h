@@ -1,4 +1,4 @@
-// What all services of the server are made of.
+// The base of the server's services: how one teaches its calls and pushes its events.
 #pragma once
 
 #include <zorp10/common.h>
@@ -48,6 +48,10 @@ protected:
     }
     // Always the same answer; at first plain success.
     void answer(const Calls &calls, Reply fixed = {});
+
+    // To every connection that is interested in the class.
+    void push_event(std::int32_t code, std::int32_t sub_state, std::int32_t value, std::int32_t index,
+                    const std::optional<std::string> &data = {}) const;
 
     [[nodiscard]] std::unique_lock<std::recursive_mutex> lock() const { return server.lock_services(); }
 

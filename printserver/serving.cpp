@@ -1,4 +1,5 @@
-#include "impl.h"
+// What happens on a connection: the greeting, and each call's way to its answer, bent or straight.
+#include "printserver_impl.h"
 
 #include <algorithm>
 #include <cstring>
@@ -58,8 +59,8 @@ std::optional<Received> read(const protocol::Call &call, const Client &client)
 // Every output has its place in a reply, also one that isn't delivered.
 void add_absent_outputs(std::vector<Value> &values, std::string_view call)
 {
-    const auto entry = std::ranges::find(catalogue, call, &CatalogueEntry::name);
-    if (entry == catalogue.end()) return;
+    const CatalogueEntry *const entry = catalogue_entry(call);
+    if (!entry) return;
     const auto tokens = static_cast<std::size_t>(std::ranges::count(std::string_view(entry->reply), '%'));
     if (values.size() < tokens) values.resize(tokens);
 }

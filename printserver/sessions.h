@@ -18,9 +18,7 @@ public:
 
     std::vector<User> users{{"guest", ""}}; // under the services' lock
 
-    // Teaches a pair of calls whose sessions need a login and keep nothing. Other opens and closes are a service's own work,
-    // made of what follows.
-    void teach_pair(const char *open_call, const char *close_call);
+    // The families whose sessions keep nothing are opened and closed here. The others make their own calls of what follows.
 
     // Refuses a request whose "username" and "password" aren't those of a user. Without a name it is the guest's.
     void log_in(const Request &request) const;
@@ -28,12 +26,11 @@ public:
     void close(std::int32_t session);
     void close_all();
 
-    // What the request's session was opened with, for use under the lock. Another service's session is refused.
+    // What the session was opened with, for use under the lock. One that is closed, or another service's, is refused.
     template <class State>
-    State &state(const Request &request, std::int32_t refusal = TESSARY_RESULT_INVALID_HANDLE)
+    State &state(std::int32_t session, std::int32_t refusal = TESSARY_RESULT_INVALID_HANDLE)
     {
-        const auto session = open_.find(request.session());
-        State *const kept = session == open_.end() ? nullptr : std::any_cast<State>(&session->second.state);
+        State *const kept = std::any_cast<State>(&find_or_refuse(open_, session, refusal).state);
         return kept ? *kept : throw Refused{refusal};
     }
 
@@ -46,6 +43,7 @@ private:
         std::any state;
     };
 
+    void teach_pair(const char *open_call, const char *close_call);
     void check(const std::string &name, const std::string &password) const;
 
     std::map<std::int32_t, Session> open_;

@@ -97,12 +97,9 @@ void add_choice(Key &key, const Choice &choice)
 
 } // namespace
 
-Value Choice::to_value() const { return record(name, attributes, subkeys, static_cast<std::int32_t>(subkeys.size())); }
+Value Choice::to_value() const { return record(name, attributes, subkeys, count_of(subkeys)); }
 
-Value Key::to_value() const
-{
-    return record(name, attributes, type, column(values, &Choice::flags), values, static_cast<std::int32_t>(values.size()));
-}
+Value Key::to_value() const { return record(name, attributes, type, column(values, &Choice::flags), values, count_of(values)); }
 
 std::optional<std::string> Key::current() const
 {
@@ -195,7 +192,7 @@ void Settings::set_defaults(std::int32_t device, const Attributes &defaults)
         make_default(key_in(changed, entry.key), entry.value ? *entry.value : throw Refused{TESSARY_RESULT_VALUE_NOT_FOUND});
     for (std::size_t i = 0; i < keys.size(); ++i) {
         const auto before = keys[i].current(), now = changed[i].current();
-        if (now != before) announce(default_changed, device, 0, {keys[i].name, now.value_or(""), before.value_or("")});
+        if (now != before) push_event(default_changed, 0, device, 0, ended(keys[i].name, now.value_or(""), before.value_or("")));
     }
     keys = std::move(changed);
 }
@@ -258,8 +255,8 @@ void Settings::teach_edit(const Calls &calls, TessaryScopeEventType type, Edit e
     teach(calls, [=, this](const Request &call) {
         Key key = key_of(call);
         const auto tell = [&](TessaryScopeEventType what, const std::string &before, const std::string &now) {
-            announce(scope_changed, static_cast<std::int32_t>(call.number("device_index")), what,
-                     {key.name, scopes_text(key), before, now});
+            push_event(scope_changed, 0, static_cast<std::int32_t>(call.number("device_index")), what,
+                       ended(key.name, scopes_text(key), before, now));
         };
         const bool replaces = type == TESSARY_SCOPE_EVENT_TYPE_VALUES_CLEARED;
         const std::vector<Choice> choices = choices_of(call);
@@ -353,7 +350,7 @@ std::vector<std::string> Settings::Device::solutions(const std::string &name, co
 
 Settings::Device &Settings::device_at(std::int64_t index)
 {
-    return devices_.contains(index) ? devices_[index] : throw Refused{TESSARY_RESULT_BAD_DEVICE_INDEX};
+    return find_or_refuse(devices_, index, TESSARY_RESULT_BAD_DEVICE_INDEX);
 }
 
 // A call that names no device means the first.
@@ -375,13 +372,6 @@ std::vector<Key> Settings::keys_of(const Request &call)
     std::vector<Key> keys;
     std::ranges::copy_if(device.keys, std::back_inserter(keys), [&](const Key &key) { return is_in(key, scope); });
     return keys;
-}
-
-void Settings::announce(std::int32_t code, std::int32_t device, std::int32_t type, std::initializer_list<std::string> texts)
-{
-    std::string data;
-    for (const std::string &text : texts) data += text + '\0';
-    server.push(code, 0, device, type, &data);
 }
 
 } // namespace printserver

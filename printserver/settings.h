@@ -89,7 +89,6 @@ private:
     Device &device_of(const Request &call);
     Key &key_of(const Request &call);
     std::vector<Key> keys_of(const Request &call);
-    void announce(std::int32_t code, std::int32_t device, std::int32_t type, std::initializer_list<std::string> texts);
 
     std::map<std::int64_t, Device> devices_{{0, {}}, {1, {}}};
 };

@@ -45,15 +45,15 @@ public:
     Jobs jobs{*this};
     JobResources job_resources{*this, jobs, files};
     ServerControl control{*this, settings, configuration};
-    Printing printing{*this, jobs, files};
+    Printing printing{*this, jobs, files, job_log};
     Containers containers{*this, jobs, files, printing, settings};
     Clock clock{*this, control};
     ServerStatus status{*this, control};
     JobLocks job_locks{*this, jobs};
-    JobActions job_actions{*this, jobs, files, printing, job_locks};
+    JobActions job_actions{*this, jobs, printing, job_locks};
     Previews previews{*this, jobs, files, settings, printing, job_actions};
     Archive archive{*this, jobs, files, printing};
-    Relocation relocation{*this, jobs, files, printing, settings};
+    Relocation relocation{*this, jobs, printing, settings};
 };
 
 } // namespace printserver

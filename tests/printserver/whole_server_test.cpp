@@ -14,10 +14,11 @@ struct Lists : Service {
     {
         Sessions &sessions = server.sessions();
         teach("JOBM_openSession", [&](const Request &call) { return reply(sessions.open(call, std::optional<Attributes>())); });
-        teach("JOBM_setJobAttributes",
-              [&](const Request &call) { sessions.state<std::optional<Attributes>>(call) = call.attributes("attributes"); });
+        teach("JOBM_setJobAttributes", [&](const Request &call) {
+            sessions.state<std::optional<Attributes>>(call.session()) = call.attributes("attributes");
+        });
         teach("JOBM_getJobAttributes",
-              [&](const Request &call) { return reply(sessions.state<std::optional<Attributes>>(call)); });
+              [&](const Request &call) { return reply(sessions.state<std::optional<Attributes>>(call.session())); });
     }
     ~Lists() override { server.shut_down(); }
 };

@@ -1,9 +1,10 @@
+// Waiting for what nothing announces.
 #pragma once
 
 #include <chrono>
 #include <thread>
 
-// Waits for what nothing announces. False: it still doesn't hold after a long while.
+// False: it still doesn't hold after a long while.
 template <class Condition>
 bool comes_true(Condition condition)
 {

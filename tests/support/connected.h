@@ -1,4 +1,5 @@
-// A server handle connected to the stand-in print server through the core alone: no login, no probes.
+// A server handle connected to the stand-in print server through the core alone: no login, no probes. For one as an
+// application makes it, see Connection (stage.h).
 #pragma once
 
 #include <stdexcept>

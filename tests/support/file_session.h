@@ -4,8 +4,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <unistd.h>
-
 #include "connected.h"
 #include "files.h"
 #include "layers.h"
@@ -19,7 +17,6 @@ protected:
         EXPECT_EQ(FT_openSession(connection, &session, nullptr), TESSARY_RESULT_OK);
         server.forget();
     }
-    ~FileSession() override { std::filesystem::remove(local); }
 
     // Starts a call on the ticket and lets it go on once the ticket is watched.
     template <class Call>
@@ -30,7 +27,7 @@ protected:
         ASSERT_TRUE(server.wait_for(first_request));
         ticket.watch();
     }
-    std::filesystem::path on_server(const std::string &path) const { return files.folder() / path.substr(1); }
+    std::filesystem::path on_server(const std::string &path) const { return files.place(path); }
 
     // Every request as "name length@offset", or its name alone when it moves nothing.
     std::vector<std::string> requests() const
@@ -46,11 +43,12 @@ protected:
         return all;
     }
 
+    printserver::ScratchFolder local_folder;
     printserver::PrintServer server;
     printserver::Files files{server};
     Connected connection{server};
     TessaryServerHandle *const handle = connection;
     TessarySessionHandle session{};
-    std::string local = std::filesystem::temp_directory_path() / ("file_session_" + std::to_string(getpid()));
+    std::string local = local_folder / "local file";
     std::string remote = "/remote file";
 };

@@ -5,6 +5,7 @@
 #include <dlfcn.h>
 
 #include <cstring>
+#include <mutex>
 #include <set>
 
 #include "zorpcore.h"
@@ -18,6 +19,14 @@ inline std::set<void *> &blocks() // out and not yet released
 }
 inline int allocations_left = -1; // -1: no limit
 inline std::size_t bytes = 0;     // handed out so far
+
+// The library's threads allocate under this lock. While they are at work, a test uses nothing of the above but this count.
+inline std::mutex lock;
+inline std::size_t count()
+{
+    const std::lock_guard held(lock);
+    return blocks().size();
+}
 
 inline void release_all()
 {
@@ -34,6 +43,7 @@ Function *core(const char *name)
 template <class Allocate>
 void *watched(std::size_t size, Allocate allocate)
 {
+    const std::lock_guard held(lock);
     if (allocations_left == 0) return nullptr;
     if (allocations_left > 0) --allocations_left;
     void *const block = allocate();
@@ -56,6 +66,17 @@ void *tessary_core_calloc(int32 count, int32 size)
     return heap_watch::watched(static_cast<std::size_t>(int64{count} * size), [&] { return allocate(count, size); });
 }
 
+// Only follows the block: growing isn't limited.
+void *tessary_core_realloc(void *block, int32 size)
+{
+    static auto *const resize = heap_watch::core<void *(void *, int32)>("tessary_core_realloc");
+    const std::lock_guard held(heap_watch::lock);
+    void *const resized = resize(block, size);
+    if (resized) heap_watch::blocks().erase(block);
+    if (resized) heap_watch::blocks().insert(resized);
+    return resized;
+}
+
 char *tessary_core_strdup(const char *text)
 {
     static auto *const copy = heap_watch::core<char *(const char *)>("tessary_core_strdup");
@@ -65,6 +86,7 @@ char *tessary_core_strdup(const char *text)
 void tessary_core_free(void *block)
 {
     static auto *const release = heap_watch::core<void(void *)>("tessary_core_free");
+    const std::lock_guard held(heap_watch::lock);
     heap_watch::blocks().erase(block);
     release(block);
 }

@@ -1,3 +1,4 @@
+// A print server whose ports aren't left to chance.
 #pragma once
 
 #include <memory>
@@ -7,8 +8,8 @@
 
 #include "printserver.h"
 
-// A server whose ports aren't left to chance. It gets a loopback address that nobody has them on, and never 127.0.0.1, so it
-// meets neither another test nor a server that somebody has running.
+// It gets a loopback address that nobody has them on, and never 127.0.0.1, so it meets neither another test nor a server that
+// somebody has running.
 template <class Server = printserver::PrintServer>
 std::unique_ptr<Server> server_at(int port, int tls_port)
 {

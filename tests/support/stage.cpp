@@ -41,7 +41,7 @@ OpenSession::OpenSession(TessaryServerHandle *handle, Open *open, Close *close) 
 
 TessaryResult OpenSession::close() { return close_ ? std::exchange(close_, nullptr)(&session_, nullptr) : TESSARY_RESULT_OK; }
 
-std::string Stage::left_behind()
+std::string left_behind_on(printserver::PrintServer &server)
 {
     constexpr std::int32_t channel_status = 68898; // the connection's own
     std::string left;

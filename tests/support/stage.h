@@ -50,12 +50,14 @@ private:
     Close *close_;
 };
 
+// The sessions and event interests that a server still has, in words: EXPECT_EQ(left_behind(), "").
+std::string left_behind_on(printserver::PrintServer &server);
+
 // All that most tests need. The server's log begins after the connection's set-up.
 struct Stage {
     explicit Stage(const ConnectionOptions &options = {}) : connection(server, options) { server.forget(); }
 
-    // The sessions and event interests that the server still has, in words: EXPECT_EQ(left_behind(), "").
-    std::string left_behind();
+    std::string left_behind() { return left_behind_on(server); }
 
     printserver::ScratchFolder local; // for the client's files: local / "name"
     printserver::WholeServer server{{.tls_port = -1}};

@@ -4,28 +4,34 @@
 #include <zorp10/jobm.h>
 
 #include "server_test.h"
-#include "taken.h"
 
 inline std::string data_for(const std::string &title) { return "the pages of " + title; }
 
 inline std::string add_job(printserver::WholeServer &server, const std::string &title, std::optional<std::string> data = {})
 {
-    const std::string id = server.jobs.add({{"title", title}}, title);
-    server.files.write(server.printing.source(id), data.value_or(data_for(title)));
-    return id;
+    return server.printing.add_job({{"title", title}}, data.value_or(data_for(title)), title);
+}
+
+// Marks the children as the container's, and gives its entry that lists them, tagged by their positions.
+inline printserver::Attribute enlist(printserver::WholeServer &server, const std::string &container, const Texts &children,
+                                     const std::string &type)
+{
+    Attributes list;
+    for (const std::string &child : children) {
+        server.jobs.set(child, "inContainer", container);
+        list.entries.push_back({std::to_string(list.entries.size()), child});
+    }
+    return {"containerJob", type, list};
 }
 
 // Children that aren't there yet are added. Every job's ID is its title.
 inline std::string add_container(printserver::WholeServer &server, const std::string &title, const Texts &children,
                                  const char *type = "batch")
 {
-    Attributes list;
-    for (const std::string &child : children) {
+    for (const std::string &child : children)
         if (!server.jobs.has(child)) add_job(server, child);
-        server.jobs.set(child, "inContainer", title);
-        list.entries.push_back({std::to_string(list.entries.size()), child});
-    }
-    server.jobs.merge(add_job(server, title), {{"containerJob", type, list}});
+    const printserver::Attribute list = enlist(server, title, children, type);
+    server.jobs.merge(add_job(server, title), {list});
     return title;
 }
 

@@ -1,4 +1,4 @@
-// What the tests of accounting share.
+// An accounting session on a whole server, the entries that it reads, and replies to put in place of the log's.
 #pragma once
 
 #include <zorp10/acct.h>
@@ -28,9 +28,9 @@ struct EntriesRead {
 };
 
 // A read's reply as no sound server would make it.
-inline printserver::Answer reply_of(TessaryResult result, int32 count, std::vector<printserver::Value> entries)
+inline Answer reply_of(TessaryResult result, int32 count, std::vector<Value> entries)
 {
-    return printserver::Answer::with(printserver::to_values(result, count, printserver::Value::array(std::move(entries))));
+    return Answer::with(printserver::to_values(result, count, Value::array(std::move(entries))));
 }
 
 struct AccountingSession : OpenSession {

@@ -3,10 +3,6 @@
 
 #include "stored_jobs.h"
 
-using printserver::Answer;
-using printserver::Value;
-using testing::ElementsAre;
-using testing::IsEmpty;
 using testing::MatchesRegex;
 namespace fs = std::filesystem;
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "connecting.h"
+#include "traces.h"
 
 using namespace printserver;
 

@@ -6,9 +6,10 @@
 #include <gtest/gtest.h>
 
 #include "connecting.h"
-#include "own_address.h"
 #include "layers.h"
+#include "own_address.h"
 #include "ticket.h"
+#include "traces.h"
 #include "whole_server.h"
 
 using namespace printserver;

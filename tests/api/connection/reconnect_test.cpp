@@ -12,9 +12,10 @@
 #include <gtest/gtest.h>
 
 #include "connecting.h"
-#include "own_address.h"
 #include "layers.h"
+#include "own_address.h"
 #include "printserver.h"
+#include "traces.h"
 
 using namespace printserver;
 using namespace std::chrono_literals;

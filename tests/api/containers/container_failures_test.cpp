@@ -9,7 +9,7 @@ using Failures = ContainerTest;
 TEST_F(Failures, MissingTextsAreRefusedBeforeAnythingIsSent)
 {
     given("batch", {"A"});
-    Array whole{"A", "B"};
+    TextArray whole{"A", "B"};
     char *gap[] = {whole[0], nullptr};
     char *made = nullptr;
     for (char **const bad : {gap + 0, static_cast<char **>(nullptr)}) {
@@ -31,7 +31,7 @@ TEST_F(Failures, MissingTextsAreRefusedBeforeAnythingIsSent)
     EXPECT_THAT(server.log(), IsEmpty());
 }
 
-Bend giving(const std::string &text) { return {.answer = Answer::with({Value::of(0), Value::of(text)})}; }
+Bend giving(const std::string &text) { return answering(0, text); }
 
 TEST_F(Failures, AJobThatCanBeNoContainerIsDiscarded)
 {
@@ -80,12 +80,12 @@ TEST_F(Failures, OnlyAsManyChildrenAsTagsAndNeverMore)
 TEST_F(Failures, ChildrenKeepWhatTheContainerDidNotGet)
 {
     server.jobs.merge("A", {{"staple", "left"}, {"toner saving", "yes"}});
-    server.bend("JOBM_setJobAttributes", answering(refused, 1));
+    server.bend("JOBM_setJobAttributes", {.answer = Answer::result(refused), .times = 1});
     EXPECT_EQ(assemble({"A"}), TESSARY_RESULT_OK);
     EXPECT_EQ(value("A", "staple"), "left");
 
     given("", {});
-    server.bend("JOBM_setJobAttributes", answering(refused, 1, 1));
+    server.bend("JOBM_setJobAttributes", {.answer = Answer::result(refused), .after = 1, .times = 1});
     EXPECT_EQ(update({"A"}), refused);
     EXPECT_EQ(value("A", "staple"), "left");
     EXPECT_EQ(value("X", "toner saving"), "yes");
@@ -94,7 +94,7 @@ TEST_F(Failures, ChildrenKeepWhatTheContainerDidNotGet)
 
 TEST_F(Failures, AnUnansweredWriteOnAChildEndsTheOperation)
 {
-    server.bend("JOBM_setJobAttribute", answering(TESSARY_RESULT_TIMEOUT, 1, 1));
+    server.bend("JOBM_setJobAttribute", {.answer = Answer::result(TESSARY_RESULT_TIMEOUT), .after = 1, .times = 1});
     EXPECT_EQ(new_batch({"A", "B", "C"}), TESSARY_RESULT_TIMEOUT);
     EXPECT_THAT(marked(), ElementsAre("A"));
     EXPECT_THAT(writes(), ElementsAre("A inContainer", "B inContainer"));
@@ -112,8 +112,8 @@ TEST_F(Failures, AnUpdateKeepsTheTypeAndTheValuesThatItCannotRead)
     server.jobs.merge("X", {{"containerJob", ""}, {"toner saving", "the container's"}});
     for (const auto &[child, answer, kept] :
          {std::tuple{"C", refused, "none"}, {"D", TESSARY_RESULT_KEY_NOT_FOUND, "the container's"}}) {
-        server.bend("JOBM_getJobAttribute",
-                    answering(answer, 1, 5)); // after the type, the container's three and one of the child's
+        // After the type, the container's three and one of the child's.
+        server.bend("JOBM_getJobAttribute", {.answer = Answer::result(answer), .after = 5, .times = 1});
         EXPECT_EQ(update({child}), TESSARY_RESULT_OK);
         EXPECT_EQ(value(child, "toner saving"), kept);
     }
@@ -128,8 +128,8 @@ TEST_F(Failures, AnUpdateThatCannotWriteLeavesTheOldChildren)
         {"JOBM_getSourceFilename", giving(std::string(512, 'a')), TESSARY_RESULT_PROTOCOL_ERROR},
         {"FT_getFileLength", answering(0), TESSARY_RESULT_PROTOCOL_ERROR},
         {"FT_getFileLength", answering(refused), refused},
-        {"JOBM_setJobAttribute", answering(refused, 1), refused},
-        {"JOBM_setJobAttributes", answering(refused, 1), refused}};
+        {"JOBM_setJobAttribute", {.answer = Answer::result(refused), .times = 1}, refused},
+        {"JOBM_setJobAttributes", {.answer = Answer::result(refused), .times = 1}, refused}};
     for (const auto &[call, bend, result] : cases) {
         SCOPED_TRACE(call);
         server.bend(call, bend);
@@ -145,7 +145,7 @@ TEST_F(Failures, ARemovalGoesOnAndTellsTheLastOne)
 {
     given("", {"A", "B", "C"});
     server.jobs.remove("B");
-    server.bend("JOBM_setJobAttribute", answering(refused, 1));
+    server.bend("JOBM_setJobAttribute", {.answer = Answer::result(refused), .times = 1});
     EXPECT_EQ(JOBM_removeContainer(session, "X", true, nullptr), TESSARY_RESULT_JOB_NOT_FOUND);
     EXPECT_THAT(server.jobs.ids(), ElementsAre("A", "C", "D"));
     EXPECT_THAT(marked(), IsEmpty());

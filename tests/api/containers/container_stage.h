@@ -3,46 +3,15 @@
 
 #include <zorp10/jobm.h>
 
-#include "server_test.h"
-#include "taken.h"
-
-using printserver::Answer;
-using printserver::Bend;
-using printserver::Received;
-using printserver::Value;
-using testing::ElementsAre;
-using testing::IsEmpty;
+#include "stored_jobs.h"
 
 inline constexpr TessaryResult refused = TESSARY_RESULT_DISK_FULL;
-
-// For so many calls, once so many have passed.
-inline Bend answering(std::int32_t result, int times = -1, int after = 0)
-{
-    return {.answer = Answer::result(result), .after = after, .times = times};
-}
-
-// An array as the operations take it.
-class Array {
-public:
-    Array(Texts texts) : texts_(std::move(texts))
-    {
-        for (std::string &text : texts_) array_.push_back(text.data());
-    }
-    Array(std::initializer_list<std::string> texts) : Array(Texts(texts)) {}
-    operator char **() { return array_.data(); }
-    int32 count() const { return static_cast<int32>(array_.size()); }
-
-private:
-    Texts texts_;
-    std::vector<char *> array_;
-};
 
 struct Workbench {
     explicit Workbench(Stage &stage) : store(stage.server), session(stage.handle, JOBM_openSession, JOBM_closeSession)
     {
         store.containers.add_samples();
-        for (const std::string job : {"A", "B", "C", "D"})
-            store.files.write(store.printing.source(store.jobs.add({}, job)), "<" + job + ">");
+        for (const std::string job : {"A", "B", "C", "D"}) store.printing.add_job({}, "<" + job + ">", job);
         store.files.write("/jobfile", "a layout");
         store.forget();
     }
@@ -50,30 +19,26 @@ struct Workbench {
     // A container "X" that is simply there, its children tagged by their positions.
     void given(const std::string &type, const Texts &children, Attributes attributes = {})
     {
-        Attributes list;
-        for (const std::string &child : children) {
-            list.entries.push_back({std::to_string(list.entries.size()), child});
-            store.jobs.set(child, "inContainer", "X");
-        }
-        attributes.entries.push_back({"containerJob", type, list});
+        attributes.entries.push_back(enlist(store, "X", children, type));
         id = store.jobs.add(attributes, "X");
     }
 
     // The children are their own tags.
-    TessaryResult assemble(Array children, TessaryContainerJobType type = TESSARY_CJTYPE_ORIGINAL, const char *file = "/jobfile")
+    TessaryResult assemble(TextArray children, TessaryContainerJobType type = TESSARY_CJTYPE_ORIGINAL,
+                           const char *file = "/jobfile")
     {
         return create([&](char **made) {
             return JOBM_assembleContainerJob2(session, children, children, children.count(), "Book", "ann", file, type, made,
                                               nullptr);
         });
     }
-    TessaryResult new_container(Array children)
+    TessaryResult new_container(TextArray children)
     {
         return create([&](char **made) {
             return JOBM_newContainerJob(session, children, children.count(), "<JDF/>", "Book", "ann", made, nullptr);
         });
     }
-    TessaryResult new_batch(Array children)
+    TessaryResult new_batch(TextArray children)
     {
         return create([&](char **made) {
             return JOBM_createBatchListContainerJob(session, children, children.count(), "Book", "ann", made, nullptr);
@@ -86,11 +51,11 @@ struct Workbench {
         id = taken(made);
         return result;
     }
-    TessaryResult update(Array children, const char *file = nullptr)
+    TessaryResult update(TextArray children, const char *file = nullptr)
     {
         return JOBM_updateContainerJob(session, children, children, children.count(), file, id.c_str(), nullptr);
     }
-    TessaryResult update_batch(Array children)
+    TessaryResult update_batch(TextArray children)
     {
         return JOBM_updateBatchListContainerJob(session, children, children.count(), id.c_str(), nullptr);
     }

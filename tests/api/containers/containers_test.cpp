@@ -128,14 +128,14 @@ TEST_P(EveryConnection, ABatchListKeepsItsRunListAndAnnouncesItsChildren)
 TEST_P(EveryConnection, AMergedDocumentLosesItsPreviewWithItsChildren)
 {
     Reports reports(handle);
-    Array children{"B", "A"};
+    TextArray children{"B", "A"};
     char **tags = nullptr;
     char *file = nullptr;
     int32 count = 2;
     ASSERT_EQ(JOBM_createMergedDocumentFile(session, children, &tags, &count, &file, nullptr), TESSARY_RESULT_OK);
     EXPECT_EQ(server.log("JOBM_createMergedDocumentFile").at(0).arguments.end()[-2].text, handle->hostname);
     ASSERT_EQ(create([&](char **made) {
-                  return JOBM_assembleContainerJob2(session, children, Array(taken(tags, count)), count, "Book", "ann",
+                  return JOBM_assembleContainerJob2(session, children, TextArray(taken(tags, count)), count, "Book", "ann",
                                                     taken(file).c_str(), TESSARY_CJTYPE_MERGE_DOC, made, nullptr);
               }),
               TESSARY_RESULT_OK);
@@ -143,7 +143,7 @@ TEST_P(EveryConnection, AMergedDocumentLosesItsPreviewWithItsChildren)
     EXPECT_EQ(source(), "<B><A>");
     EXPECT_EQ(actions(), 0U);
 
-    Array replaced{"D", "A"};
+    TextArray replaced{"D", "A"};
     ASSERT_EQ(JOBM_updateMergedDocumentJob(session, id.c_str(), children, replaced, 2, nullptr), TESSARY_RESULT_OK);
     EXPECT_EQ(source(), "<D><A>");
 
@@ -233,7 +233,7 @@ TEST_F(Containers, AreOrderedByTheirTagsOnlyWhenTheseNameEachPositionOnce)
 
 TEST_F(Containers, ContentsAreWrittenOnlyAfterTheJobWasRead)
 {
-    Array old{"untouched"};
+    TextArray old{"untouched"};
     char **ids = old;
     char **tags = old;
     int32 count = 9;
@@ -250,7 +250,7 @@ TEST_F(Containers, ContentsAreWrittenOnlyAfterTheJobWasRead)
 TEST_F(Containers, AreMadeWholeDespiteACancel)
 {
     server.bend("DL_openSession", {.hold = true});
-    Array children{"A", "B"};
+    TextArray children{"A", "B"};
     const TessaryResult result = create([&](char **made) {
         Ticket ticket;
         JOBM_createBatchListContainerJob(session, children, 2, "Book", "ann", made, ticket);

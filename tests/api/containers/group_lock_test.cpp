@@ -4,12 +4,12 @@
 
 namespace {
 
-TessaryResult claim(TessarySessionHandle *session, Array group, const char *container = nullptr)
+TessaryResult claim(TessarySessionHandle *session, TextArray group, const char *container = nullptr)
 {
     return JOBM_lockContainerGroup(session, group, group.count(), container, nullptr);
 }
 
-TessaryResult unlock(TessarySessionHandle *session, Array group)
+TessaryResult unlock(TessarySessionHandle *session, TextArray group)
 {
     return JOBM_unlockContainerGroup(session, group, group.count(), nullptr);
 }
@@ -49,9 +49,9 @@ TEST_F(GroupLock, FailsWhereTheServerDoesNotTell)
 {
     ASSERT_EQ(claim(session, {"D"}), TESSARY_RESULT_OK);
     for (const char *const call : {"JOBM_testAndSetLockFlag", "JOBM_getJobAttribute"}) {
-        server.bend(call, answering(refused, 1, 1));
+        server.bend(call, {.answer = Answer::result(refused), .after = 1, .times = 1});
         EXPECT_EQ(claim(session, {"A", "B", "C"}), refused);
-        server.bend(call, answering(refused, 1));
+        server.bend(call, {.answer = Answer::result(refused), .times = 1});
         EXPECT_EQ(claim(session, {"A", "D"}), TESSARY_RESULT_BUSY);
         EXPECT_EQ(flagged(), "D");
     }

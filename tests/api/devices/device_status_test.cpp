@@ -115,7 +115,7 @@ TEST_F(DeviceStatus, MissingOutputsAreRefusedBeforeAnythingIsSent)
     EXPECT_EQ(DEV_classifyCurrentEvents(handle, 0, &count, &count, nullptr, nullptr), -1);
     EXPECT_EQ(DEV_getDeviceEventDescription(handle, TESSARY_EVENT_DEVICE_JAM, nullptr, nullptr), -1);
     EXPECT_EQ(DEV_getMessages(nullptr, 0, nullptr, nullptr, nullptr), -12);
-    EXPECT_THAT(new_calls(server), IsEmpty());
+    EXPECT_THAT(new_calls(server, "trpc_ping"), IsEmpty());
 }
 
 TEST_F(DeviceStatus, AnErrorWinsOverActivityAndJobsCountAsThat)
@@ -133,7 +133,7 @@ TEST_F(DeviceStatus, AnErrorWinsOverActivityAndJobsCountAsThat)
     EXPECT_EQ(activity(1), "active");
     server.forget();
     EXPECT_EQ(activity(), "error");
-    EXPECT_THAT(new_calls(server), testing::Contains("JOBM_openSession"));
+    EXPECT_THAT(new_calls(server, "trpc_ping"), testing::Contains("JOBM_openSession"));
     server.bend("JOBM_openSession", {.answer = Answer::result(-11)});
     EXPECT_EQ(activity(1), "idle");
     EXPECT_EQ(activity(2), "-16");

@@ -57,7 +57,7 @@ TEST_F(TrayAlignment, WhatIsNoWholeStepIsNotSentToAnOlderServer)
     for (const float32 value : {NAN, INFINITY, 0x1p31F, -0x1.000002p31F}) {
         EXPECT_EQ(DEV_setFineAlignment(handle, 1, 2, 0, 0, value, "A4", nullptr), -1);
         EXPECT_EQ(DEV_setDuplexFineAlignment(handle, 1, 2, 0, 0, 0, 0, value, 0, "A4", nullptr), -1);
-        EXPECT_THAT(new_calls(server), ElementsAre("DEV_setFineAlignment", "DEV_setDuplexFineAlignment"));
+        EXPECT_THAT(new_calls(server, "trpc_ping"), ElementsAre("DEV_setFineAlignment", "DEV_setDuplexFineAlignment"));
     }
     DEV_setFineAlignment(handle, 1, 2, 0, 0, -0x1p31F, "A4", nullptr);
     EXPECT_EQ(server.log("DEV_setAlignmentValuesWithPageSize").at(0).arguments.at(1).number, INT32_MIN);

@@ -1,8 +1,8 @@
+// What DEV_getTrayMediaDimensions says of device 0.
 #pragma once
 
 #include "devices_stage.h"
 
-// What DEV_getTrayMediaDimensions says of device 0.
 struct TrayMedia {
     explicit TrayMedia(TessaryServerHandle *handle)
     {

@@ -19,8 +19,8 @@ TEST_F(TrayMediaSizes, EveryTrayIsMeasuredInPointsWithOneRequest)
     EXPECT_THAT(found.across, ElementsAre(FloatNear(841.891F, 0.001F), FloatNear(288.0036F, 0.0001F)));
     EXPECT_THAT(found.along, ElementsAre(FloatNear(595.277F, 0.001F), FloatNear(432.0036F, 0.0001F)));
     EXPECT_THAT(found.custom, ElementsAre(0, 1));
-    EXPECT_THAT(new_calls(server), ElementsAre("ATTR_openSession", "ATTR_getAttributeKey", "ATTR_getDefault",
-                                               "ATTR_getMultipleDefaults", "ATTR_closeSession"));
+    EXPECT_THAT(new_calls(server, "trpc_ping"), ElementsAre("ATTR_openSession", "ATTR_getAttributeKey", "ATTR_getDefault",
+                                                            "ATTR_getMultipleDefaults", "ATTR_closeSession"));
 }
 
 TEST_F(TrayMediaSizes, AMediumIsStandardWhenItsPageSizeFits)

@@ -8,7 +8,7 @@ using namespace printserver;
 
 namespace {
 
-// An auth id and its parts. Texts may be NULL.
+// An auth id and its parts. OptionalTexts may be NULL.
 struct AuthId {
     const char *id;
     const char *domain;
@@ -109,11 +109,11 @@ TEST(AuthIds, TakeTheDomainAsTheServerWritesIt)
     }
 }
 
-using Texts = std::vector<std::optional<std::string>>;
+using OptionalTexts = std::vector<std::optional<std::string>>;
 
-Texts take(char **list, int32 count)
+OptionalTexts take(char **list, int32 count)
 {
-    Texts texts;
+    OptionalTexts texts;
     for (int32 i = 0; list && i < count; ++i) texts.push_back(list[i] ? std::optional<std::string>(list[i]) : std::nullopt);
     freeStringList(list, count);
     return texts;
@@ -193,13 +193,13 @@ TEST_P(LdapNames, GoThereAndBackInListsWithGapsForWhatIsRefused)
     for (int32 length : {3, 4}) {
         char **found_names = nullptr, **found_domains = nullptr;
         EXPECT_EQ(AUTH_getLdapNames(handle, ids, &found_names, &found_domains, &length, nullptr), length == 3 ? 0 : -1);
-        Texts expected_names{"a/nn", std::nullopt, "bob"}, expected_domains{"sales"};
+        OptionalTexts expected_names{"a/nn", std::nullopt, "bob"}, expected_domains{"sales"};
         expected_names.resize(static_cast<std::size_t>(length));
         expected_domains.resize(static_cast<std::size_t>(length));
         EXPECT_EQ(take(found_names, length), expected_names);
         EXPECT_EQ(take(found_domains, length), expected_domains);
     }
-    EXPECT_EQ(take(ids, count), (Texts{"sales/:a//nn", std::nullopt, "bob", std::nullopt}));
+    EXPECT_EQ(take(ids, count), (OptionalTexts{"sales/:a//nn", std::nullopt, "bob", std::nullopt}));
 }
 
 TEST_P(LdapNames, WriteNothingForARefusedList)

@@ -150,7 +150,7 @@ TEST_F(FileStream, WaitsForAMissingPieceOnlyForAWhile)
 
 TEST_F(FileStream, ReportsWhatTheLocalFileCantTake)
 {
-    const std::string path = std::exchange(local, "/dev/full");
+    local = "/dev/full";
     fill(on_server(remote), "written when the file is closed");
     EXPECT_EQ(stream(), TESSARY_RESULT_GENERAL_FAILURE);
 
@@ -161,7 +161,6 @@ TEST_F(FileStream, ReportsWhatTheLocalFileCantTake)
     ASSERT_TRUE(server.wait_for("FT_streamFile", 2));
     send(sample(100000));
     EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
-    local = path;
 }
 
 TEST_F(FileStream, FailsWhenAPieceIsLost)

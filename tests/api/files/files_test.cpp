@@ -234,7 +234,7 @@ TEST_F(Folders, AndFilesAreChanged)
 
 TEST_F(Folders, AreOpenToWhoMayLogIn)
 {
-    files.set_login("operator", "secret");
+    server.set_users({{"operator", "secret"}});
     tessary_replace_credentials(handle, "operator", "guess");
     TessarySessionHandle refused{};
     EXPECT_EQ(FT_openSession(handle, &refused, nullptr), TESSARY_RESULT_ACCESS_DENIED);

@@ -113,7 +113,7 @@ TEST_F(Transfer, UsesTheBestCallsThatTheServerHas)
     };
     for (const Case &version : cases) {
         SCOPED_TRACE(testing::Message() << version.major << '.' << version.minor);
-        const Bend known{.answer = Answer::with({Value::of(version.minor), Value::of(version.major)})};
+        const Bend known{.answer = Answer::version(version.major, version.minor)};
         server.bend("FT_query_api_version", version.major == none ? Bend{.not_offered = true} : known);
         server.forget();
         EXPECT_EQ(push(), TESSARY_RESULT_OK);

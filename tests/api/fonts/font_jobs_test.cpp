@@ -181,7 +181,7 @@ TEST_F(FontJobs, AReadErrorIsNotTheEndOfTheFont)
         server.bend("DL_checkError", {.hold = true, .after = 1}); // the first is for the header program
         Ticket ticket;
         ASSERT_EQ(printer.download(font, postscript, ticket), 0);
-        ASSERT_TRUE(server.wait_for("DL_checkError", 2, std::chrono::seconds(20)));
+        ASSERT_TRUE(server.wait_for("DL_checkError", 2));
         spoil_descriptors_of(printer.file);
         server.release("DL_checkError");
         EXPECT_EQ(ticket.result(), TESSARY_RESULT_SYSTEM_ERROR);
@@ -254,7 +254,7 @@ TEST_F(FontJobs, ACancelLeavesNoJobAndNoFile)
 
 TEST_F(FontJobs, TheTimeoutBoundsAStepOfManyRequests)
 {
-    server.bend("DL_query_api_version", {.answer = Answer::with({Value::of(4), Value::of(1)})}); // which knows no pushes
+    server.bend("DL_query_api_version", {.answer = Answer::version(1, 4)}); // which knows no pushes
     server.bend("DL_writeBuffer", {.answer = Answer::result(TESSARY_RESULT_BUSY)});
     handle->timeout_seconds = 2;
     EXPECT_EQ(printer.download(binary_font("A")), TESSARY_RESULT_TIMEOUT);

@@ -1,4 +1,4 @@
-// What tests of fonts have in common.
+// A font session, and how tests of fonts cancel its calls, follow their progress and look for what they leave behind.
 #pragma once
 
 #include <zorp10/font.h>
@@ -38,7 +38,7 @@ struct FontSession : OpenSession {
         Ticket ticket;
         stage.server.bend(request, {.hold = true});
         EXPECT_EQ(start(ticket), 0);
-        EXPECT_TRUE(stage.server.wait_for(request, 1, std::chrono::seconds(20)));
+        EXPECT_TRUE(stage.server.wait_for(request));
         NB_cancel(ticket);
         stage.server.release(request);
         return ticket.result();
@@ -48,15 +48,8 @@ struct FontSession : OpenSession {
     std::vector<float32> progress_of(const char *first_request,
                                      const std::function<TessaryResult(TessaryNBTicket *)> &start) const
     {
-        WatchedTicket ticket;
-        stage.server.bend(first_request, {.hold = true});
-        EXPECT_EQ(start(ticket), 0);
-        ticket.watch();
-        stage.server.release(first_request);
-        EXPECT_EQ(ticket.result(), 0);
-        ticket.end();
         std::vector<float32> percents;
-        std::ranges::unique_copy(ticket.percents, std::back_inserter(percents));
+        std::ranges::unique_copy(reported_progress(stage.server, first_request, start), std::back_inserter(percents));
         std::erase_if(percents, [](float32 percent) { return percent == 0 || percent == 100; });
         return percents;
     }

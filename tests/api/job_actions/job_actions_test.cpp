@@ -24,7 +24,7 @@ std::string order_of(JobStage &stage)
     int32 count = 0;
     EXPECT_EQ(JOBM_getJobOrder(stage.session, &ids, &count, QUEUE_HELD, nullptr), 0);
     std::string order;
-    for (const std::string &id : texts_of(ids, count)) order += id;
+    for (const std::string &id : taken(ids, count)) order += id;
     return order;
 }
 
@@ -66,7 +66,7 @@ TEST(JobLife, FromItsSubmissionToItsDeletion)
         EXPECT_EQ(JOBM_getNumJobsByStatus(session, nullptr, nullptr, &statuses, nullptr), 0);
         EXPECT_EQ(statuses, 2);
         const Texts all = stage.server.jobs.ids();
-        EXPECT_EQ(JOBM_performAction(session, JobList(all), std::ssize(all), TESSARY_JOBACTION_DELETE, nullptr), 0);
+        EXPECT_EQ(JOBM_performAction(session, TextArray(all), std::ssize(all), TESSARY_JOBACTION_DELETE, nullptr), 0);
         EXPECT_THAT(stage.server.jobs.ids(), IsEmpty());
         session.close();
         EXPECT_EQ(stage.left_behind(), "");
@@ -125,7 +125,7 @@ TEST_F(JobActions, OnlyAProofPrintThatTheServerDoesNotKnowIsMadeHere)
                  {TESSARY_JOBACTION_PROOF_PRINT, 0, -1, -1, 0},
                  {TESSARY_JOBACTION_PROOF_PRINT, -1, -1, -88, 0},
                  {TESSARY_JOBACTION_RUSH_PROOF, 1, -1, -1, 0}};
-    JobList job({add()});
+    TextArray job{add()};
     for (const auto &[action, jobs, answer, result, copies] : cases) {
         server.forget();
         server.bend("JOBM_performAction", {.answer = Answer::result(answer), .times = 1});
@@ -140,7 +140,7 @@ TEST_F(JobActions, OnlyAProofPrintThatTheServerDoesNotKnowIsMadeHere)
 TEST_F(JobActions, EveryJobIsProofedAndTheFirstFailureIsTold)
 {
     server.job_actions.refuse_proof_prints();
-    EXPECT_EQ(JOBM_performAction(session, JobList({add(), "gone", add()}), 3, TESSARY_JOBACTION_PROOF_PRINT, nullptr), -50);
+    EXPECT_EQ(JOBM_performAction(session, TextArray{add(), "gone", add()}, 3, TESSARY_JOBACTION_PROOF_PRINT, nullptr), -50);
     EXPECT_EQ(printed().size(), 2U);
 }
 
@@ -191,7 +191,7 @@ TEST(JobActionsOnce, NoReconnectionRepeatsOne)
     const std::pair<const char *, Workflow> cases[] = {
         {"JOBM_performAction", [](auto *s) { return JOBM_performActionForSingleJob(s, TESSARY_JOBACTION_PRINT, "B", nullptr); }},
         {"JOBM_performAction2",
-         [](auto *s) { return JOBM_performAction2(s, JobList({"B"}), JobList({"noon"}), 1, TESSARY_JOBACTION_PRINT, nullptr); }},
+         [](auto *s) { return JOBM_performAction2(s, TextArray{"B"}, TextArray{"noon"}, 1, TESSARY_JOBACTION_PRINT, nullptr); }},
         {"JOBM_performActionWithAttrs",
          [](auto *s) { return JOBM_performActionWithAttrs(s, "B", TESSARY_JOBACTION_FORCE_PRINT, nullptr, 0, nullptr); }},
         {"JOBM_duplicateJob",
@@ -241,7 +241,7 @@ TEST_F(JobActions, ARecallGivesUpOnAJobThatIsNotSpooled)
     INIT_setTimeout(client, 0, nullptr);
     Ticket ticket;
     ASSERT_EQ(JOBM_recallAndRerip(session, id.c_str(), true, true, ticket), 0);
-    ASSERT_TRUE(server.wait_for("JOBM_getJobAttribute", 35, std::chrono::seconds(20)));
+    ASSERT_TRUE(server.wait_for("JOBM_getJobAttribute", 35));
     server.bend("JOBM_getJobAttribute", answering(-102));
     EXPECT_EQ(ticket.result(), -102);
     ticket.end();
@@ -275,7 +275,7 @@ TEST_F(JobActions, AJobGetsItsPositionWithAndWithoutTheServersCall)
         for (const auto &[job, reference, direction, order] : cases) {
             if (!falls_back && direction == 2) continue;
             SCOPED_TRACE(testing::Message() << job << ' ' << reference << ' ' << direction << ' ' << falls_back);
-            ASSERT_EQ(JOBM_setJobOrder(session, JobList({"A", "B", "C", "D", "E"}), 5, QUEUE_HELD, nullptr), 0);
+            ASSERT_EQ(JOBM_setJobOrder(session, TextArray{"A", "B", "C", "D", "E"}, 5, QUEUE_HELD, nullptr), 0);
             server.forget();
             EXPECT_EQ(JOBM_setJobPosition(session, job, QUEUE_HELD, reference, direction, nullptr), order ? 0 : -50);
             const std::string now = order_of(*this);
@@ -289,9 +289,9 @@ TEST_F(JobActions, AJobGetsItsPositionWithAndWithoutTheServersCall)
 TEST_F(JobActions, SeveralJobsMoveTogether)
 {
     queue_up(*this, "ABCDE");
-    EXPECT_EQ(JOBM_moveJobs(session, JobList({"B", "D"}), 2, QUEUE_HELD, MOVE_TO_BOTTOM, nullptr), 0);
+    EXPECT_EQ(JOBM_moveJobs(session, TextArray{"B", "D"}, 2, QUEUE_HELD, MOVE_TO_BOTTOM, nullptr), 0);
     EXPECT_EQ(order_of(*this), "ACEBD");
-    EXPECT_EQ(JOBM_moveJobsRelative(session, JobList({"C", "D"}), 2, QUEUE_HELD, 2, nullptr), 0);
+    EXPECT_EQ(JOBM_moveJobsRelative(session, TextArray{"C", "D"}, 2, QUEUE_HELD, 2, nullptr), 0);
     EXPECT_EQ(order_of(*this), "CADEB");
 }
 
@@ -304,7 +304,7 @@ TEST_F(JobActions, StatusesAreCountedLastMetFirst)
         EXPECT_EQ(JOBM_getNumJobsByStatus(session, &statuses, &counts, &size, nullptr), result);
         EXPECT_EQ(size == 0, !statuses && !counts);
         std::string told;
-        for (int32 i = 0; const std::string &status : texts_of(statuses, size))
+        for (int32 i = 0; const std::string &status : taken(statuses, size))
             told += status + '=' + std::to_string(counts[i++]) + ' ';
         tessary_free(counts);
         return told;
@@ -333,8 +333,8 @@ TEST_F(JobActions, AProofCopyIsListedAsInvisible)
     int32 *invisible = nullptr;
     int32 count = 0;
     ASSERT_EQ(JOBM_getJobVisStatList(session, &ids, &statuses, &invisible, &count, nullptr), 0);
-    EXPECT_EQ(texts_of(ids, count), server.jobs.ids());
-    EXPECT_THAT(texts_of(statuses, count), ElementsAre("done spooling", "done printing"));
+    EXPECT_EQ(taken(ids, count), server.jobs.ids());
+    EXPECT_THAT(taken(statuses, count), ElementsAre("done spooling", "done printing"));
     EXPECT_THAT(std::vector(invisible, invisible + count), ElementsAre(0, 1));
     tessary_free(invisible);
 }

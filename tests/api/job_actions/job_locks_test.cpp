@@ -13,7 +13,7 @@ struct Locks : testing::Test, JobStage {
         TessaryLockResult result = TESSARY_LOCK_RESULT_ERROR;
         char *previous = nullptr;
         EXPECT_EQ(change(client, context, nullptr, "press", force, &result, &previous, nullptr), 0);
-        return std::to_string(result) + ' ' + text_of(previous);
+        return std::to_string(result) + ' ' + taken(previous);
     }
     void hear_flags()
     {
@@ -52,8 +52,8 @@ TEST_F(Locks, AFlagKeepsTheOtherClientOffAJob)
     char *own = nullptr;
     ASSERT_EQ(JOBM_readJobLockFlags(other, job.c_str(), &names, &holders, &count, nullptr), 0);
     ASSERT_EQ(JOBM_getSessionContext(session, &own, nullptr), 0);
-    EXPECT_THAT(texts_of(names, count), ElementsAre("editing"));
-    EXPECT_THAT(texts_of(holders, count), ElementsAre(text_of(own)));
+    EXPECT_THAT(taken(names, count), ElementsAre("editing"));
+    EXPECT_THAT(taken(holders, count), ElementsAre(taken(own)));
 
     EXPECT_EQ(JOBM_clearLockFlag(session, job.c_str(), "editing", nullptr), 0);
     EXPECT_EQ(JOBM_testAndSetLockFlag(other, job.c_str(), "editing", nullptr), 0);
@@ -136,7 +136,7 @@ TEST_F(Locks, OneClientOwnsTheServerAtATime)
 {
     char *token = nullptr;
     EXPECT_EQ(JOBM_acquireOwnership(session, "desk", &token, nullptr), 0);
-    EXPECT_NE(text_of(token), "NULL");
+    EXPECT_NE(taken(token), "NULL");
     EXPECT_EQ(JOBM_acquireOwnership(other, "backup", nullptr, nullptr), -6);
     EXPECT_EQ(JOBM_releaseOwnership(session, nullptr), 0);
     EXPECT_EQ(JOBM_acquireOwnership(other, "backup", nullptr, nullptr), 0);
@@ -152,10 +152,10 @@ TEST_F(Locks, ClientsFindEachOthersJobsByGroup)
     char **values = nullptr;
     int32 count = 0;
     ASSERT_EQ(JOBM_findJobsByGroup(other, "order", "17", &found, &count, nullptr), 0);
-    EXPECT_THAT(texts_of(found, count), ElementsAre(job));
+    EXPECT_THAT(taken(found, count), ElementsAre(job));
     ASSERT_EQ(JOBM_getJobGroups(session, second.c_str(), &found, &values, &count, nullptr), 0);
-    EXPECT_THAT(texts_of(found, count), ElementsAre("order"));
-    EXPECT_THAT(texts_of(values, count), ElementsAre("18"));
+    EXPECT_THAT(taken(found, count), ElementsAre("order"));
+    EXPECT_THAT(taken(values, count), ElementsAre("18"));
 
     TessaryJobGroupInfo **groups = nullptr;
     ASSERT_EQ(JOBM_getGroupInfo(session, &groups, &count, nullptr), 0);

@@ -4,46 +4,7 @@
 #include <zorp10/init.h>
 #include <zorp10/jobm.h>
 
-#include "feature_list.h"
 #include "server_test.h"
-
-using printserver::Answer;
-using printserver::Bend;
-using printserver::Value;
-using testing::ElementsAre;
-using testing::IsEmpty;
-using Texts = std::vector<std::string>;
-
-inline Bend answering(std::int32_t result) { return {.answer = Answer::result(result)}; }
-
-// Releases the list.
-inline Texts texts_of(char **list, int32 count)
-{
-    const Texts texts(list, list + (list ? count : 0));
-    freeStringList(list, count);
-    return texts;
-}
-
-inline std::string text_of(char *text)
-{
-    const std::string kept = text ? text : "NULL";
-    tessary_free(text);
-    return kept;
-}
-
-// IDs as the operations take them.
-class JobList {
-public:
-    JobList(Texts ids) : ids_(std::move(ids))
-    {
-        for (std::string &id : ids_) list_.push_back(id.data());
-    }
-    operator char **() { return list_.data(); }
-
-private:
-    Texts ids_;
-    std::vector<char *> list_;
-};
 
 // The library learns what a RIP does when it connects, so the connection of the stage itself is too early for that.
 struct JobStage : Stage {

@@ -25,7 +25,7 @@ struct Waiting : JobStage {
     void begin()
     {
         EXPECT_EQ(start(), 0);
-        EXPECT_TRUE(server.wait_for("JOBM_performAction", 1, std::chrono::seconds(20)));
+        EXPECT_TRUE(server.wait_for("JOBM_performAction"));
     }
     void change(const Attributes &changes) { server.jobs.merge(id, changes); }
     void announce(const std::string &job) { server.jobs.add({{"parent job ID", id}}, job); }

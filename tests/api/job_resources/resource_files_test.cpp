@@ -77,14 +77,7 @@ struct Application {
         std::ranges::sort(paths);
         return paths;
     }
-    // Since the last time.
-    Names requests() const
-    {
-        Names all;
-        for (const auto &call : server.log()) all.push_back(call.name);
-        server.forget();
-        return all;
-    }
+    Names requests() const { return new_calls(server); }
 
     printserver::WholeServer &server;
     OpenSession session;

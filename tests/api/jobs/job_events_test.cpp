@@ -144,7 +144,7 @@ TEST_F(JobSubscription, ChangesAreCoalescedFromVersion317On)
     const std::string id = server.jobs.add({{"device index", "1"}});
     const Attributes media{{"media", "plain", Attributes{{"size", "A4"}}}}, both{media.entries[0], {"title"}};
     for (const auto &[major, minor, coalesced] : {std::tuple(3, 16, false), {3, 17, true}, {4, 0, true}, {2, 99, false}}) {
-        server.bend("JOBM_query_api_version", {.answer = Answer::with({Value::of(minor), Value::of(major)})});
+        server.bend("JOBM_query_api_version", {.answer = Answer::version(major, minor)});
         Following following(jobs, {.coalesce = true});
         server.jobs.merge(id, both);
         if (coalesced)

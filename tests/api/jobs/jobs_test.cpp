@@ -76,7 +76,7 @@ TEST_F(Jobs, ComeInPagesOfSelectedJobsAndKeys)
 
     server.jobs.reorder({"job.3", "job.1"});
     EXPECT_THAT(page(0, 0).ids, ElementsAre("job.3", "job.2", "job.1"));
-    server.jobs.on_removal([&](const std::string &id, const Attributes &) {
+    server.jobs.on_removal([&](const std::string &id) {
         if (id == "job.3") server.jobs.remove("job.5");
     });
     EXPECT_EQ(JOBM_deleteJobsWithSelectedAttributes(jobs, AttributeList({{"status", "held"}}), nullptr), TESSARY_RESULT_OK);

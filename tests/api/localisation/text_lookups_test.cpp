@@ -61,15 +61,15 @@ TEST_P(AnyConnection, MissingArgumentsAreRefusedOrSent)
     TextSession session(handle, "en_US");
     session.cache();
     server.forget();
-    std::vector keys{"size"};
+    TextArray keys{"size"};
     char own[] = "own", *value = own, **values = &value;
     EXPECT_EQ(LOCL_getString(session, "size", nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
     EXPECT_EQ(LOCL_getStringWithContext(session, "media", "size", nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
-    EXPECT_EQ(LOCL_getStrings(session, c_array(keys), &values, nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
-    EXPECT_EQ(LOCL_getStringsWithContext(session, nullptr, c_array(keys), &values, nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
+    EXPECT_EQ(LOCL_getStrings(session, keys, &values, nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
+    EXPECT_EQ(LOCL_getStringsWithContext(session, nullptr, keys, &values, nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
     EXPECT_EQ(trpc_blocking_LOCL_getStringWithContext(nullptr, "media", "size", &value, nullptr), TESSARY_RESULT_INVALID_HANDLE);
     int32 count = -1;
-    EXPECT_NE(LOCL_getStringsWithContext(session, nullptr, c_array(keys), &values, &count, nullptr), TESSARY_RESULT_OK);
+    EXPECT_NE(LOCL_getStringsWithContext(session, nullptr, keys, &values, &count, nullptr), TESSARY_RESULT_OK);
     EXPECT_EQ(value, own);
     EXPECT_EQ(values, &value);
     EXPECT_EQ(requests(), Texts{});
@@ -77,7 +77,7 @@ TEST_P(AnyConnection, MissingArgumentsAreRefusedOrSent)
     EXPECT_EQ(session.text(nullptr), "NULL");
     EXPECT_EQ(session.texts({}), Texts{});
     count = 1;
-    EXPECT_EQ(LOCL_getStringsWithContext(session, nullptr, c_array(keys), nullptr, &count, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(LOCL_getStringsWithContext(session, nullptr, keys, nullptr, &count, nullptr), TESSARY_RESULT_OK);
     EXPECT_EQ(requests(), (Texts{"LOCL_getString", "LOCL_getStrings", "LOCL_getStringsWithContext"}));
 }
 
@@ -162,10 +162,10 @@ TEST_F(Lookups, ALargeTreeAnswersWithoutRequests)
 {
     printserver::Localisation::Texts texts;
     for (int i = 0; i < 100000; ++i) (i % 2 ? texts.plain : texts.in_context)["c_" + std::to_string(i)] = std::to_string(-i);
-    std::vector<const char *> keys;
+    Texts keys;
     Texts expected;
     for (const auto *run : {&texts.plain, &texts.in_context})
-        for (const auto &[key, value] : *run) keys.push_back(key.c_str()), expected.push_back(value);
+        for (const auto &[key, value] : *run) keys.push_back(key), expected.push_back(value);
     server.localisation.set_texts("en_US", texts);
     session.cache();
     server.forget();

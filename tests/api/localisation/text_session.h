@@ -4,14 +4,10 @@
 #include <zorp10/locl.h>
 
 #include "server_test.h"
-#include "taken.h"
 
 using MaybeText = std::optional<std::string>;
 using TextList = std::vector<MaybeText>;
-using printserver::Answer;
 using printserver::to_values;
-
-inline char **c_array(std::vector<const char *> &texts) { return texts.empty() ? nullptr : const_cast<char **>(texts.data()); }
 
 struct TextSession {
     TextSession(TessaryServerHandle *handle, const char *locale, const char *encoding = "UTF8")
@@ -36,18 +32,18 @@ struct TextSession {
         result = LOCL_getStringWithContext(&record, context, key, &value, nullptr);
         return taken(value);
     }
-    Texts texts(std::vector<const char *> keys)
+    Texts texts(TextArray keys)
     {
         char **values = nullptr;
-        auto count = static_cast<int32>(keys.size());
-        result = LOCL_getStrings(&record, c_array(keys), &values, &count, nullptr);
+        int32 count = keys.count();
+        result = LOCL_getStrings(&record, keys, &values, &count, nullptr);
         return taken(values, count);
     }
-    Texts texts(std::vector<const char *> contexts, std::vector<const char *> keys)
+    Texts texts(TextArray contexts, TextArray keys)
     {
         char **values = nullptr;
-        auto count = static_cast<int32>(keys.size());
-        result = LOCL_getStringsWithContext(&record, c_array(contexts), c_array(keys), &values, &count, nullptr);
+        int32 count = keys.count();
+        result = LOCL_getStringsWithContext(&record, contexts, keys, &values, &count, nullptr);
         return taken(values, count);
     }
 
@@ -59,14 +55,7 @@ class LocalisationTest : public ServerTest {
 protected:
     explicit LocalisationTest(const ConnectionOptions &options = {}) : ServerTest(options) { server.localisation.add_samples(); }
 
-    // Since the last look.
-    Texts requests()
-    {
-        Texts names;
-        for (const auto &call : server.log()) names.push_back(call.name);
-        server.forget();
-        return names;
-    }
+    Texts requests() { return new_calls(server); }
 
     void send_tree(const TextList &keys, const TextList &values, TessaryResult result = TESSARY_RESULT_OK)
     {

@@ -64,9 +64,9 @@ TEST_F(TextSessions, HaveTheServerConvertTexts)
     EXPECT_EQ(taken(text), "Menü ©");
     EXPECT_EQ(LOCL_decodeString(session, "UTF8NOBOM", "ü", "UTF8", &text, nullptr), TESSARY_RESULT_OK);
     EXPECT_EQ(taken(text), "\uFEFFü");
-    std::vector<const char *> given{"\uFEFFü", nullptr, "5 €"};
+    TextArray given{"\uFEFFü", nullptr, "5 €"};
     int32 count = 3;
-    EXPECT_EQ(LOCL_decodeStrings(session, "UTF8", c_array(given), "ISO8859_1", &texts, &count, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(LOCL_decodeStrings(session, "UTF8", given, "ISO8859_1", &texts, &count, nullptr), TESSARY_RESULT_OK);
     EXPECT_EQ(taken(texts, count), (Texts{"\xFC", "NULL", "5 ?"}));
 }
 

@@ -1,7 +1,7 @@
 // Setting up, reading, changing and finding logical printers.
-#include "connecting.h"
 #include "failing_allocation.h"
 #include "server_test.h"
+#include "traces.h"
 
 #include <zorp10/lp.h>
 

@@ -55,7 +55,7 @@ TEST_F(PreviewTest, AnOldOrSilentServerIsAskedForAThumbnail)
 {
     server.bend("JOBM_previewFirstPage2", {.not_offered = true});
     set({{"has disk raster?", "yes"}});
-    const auto version = [](int major, int minor) { return Answer::with({Value::of(minor), Value::of(major)}); };
+    const auto version = Answer::version;
     for (const Answer &answer : {version(3, 56), version(2, 99), Answer::only(0), version(3, 57), version(4, 0)}) {
         server.bend("JOBM_query_api_version", {.answer = answer});
         char *path = nullptr;

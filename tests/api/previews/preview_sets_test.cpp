@@ -26,7 +26,7 @@ struct Generating : PreviewStage {
     {
         server.previews.end_rips(ending);
         start();
-        ASSERT_TRUE(server.wait_for("JOBM_performAction", 1, std::chrono::seconds(20)));
+        ASSERT_TRUE(server.wait_for("JOBM_performAction"));
     }
     void expect_failure(TessaryResult result)
     {
@@ -251,7 +251,7 @@ TEST(PreviewSets, ACancelTakesEffectAtTheNextPageOrAfterTheLast)
         Generating stage;
         stage.server.bend(page_request, {.hold = true, .after = page - 1});
         stage.start();
-        ASSERT_TRUE(stage.server.wait_for(page_request, page, std::chrono::seconds(20)));
+        ASSERT_TRUE(stage.server.wait_for(page_request, page));
         NB_cancel(stage.ticket);
         stage.server.release(page_request);
         stage.expect_failure(TESSARY_RESULT_CANCELED);
@@ -267,7 +267,7 @@ TEST(PreviewSets, ACancelledCallGivesNoTagThoughItHasOne)
     stage.server.forget();
     stage.server.bend("JOBM_getJobAttributes", {.hold = true});
     stage.start();
-    ASSERT_TRUE(stage.server.wait_for("JOBM_getJobAttributes", 1, std::chrono::seconds(20)));
+    ASSERT_TRUE(stage.server.wait_for("JOBM_getJobAttributes"));
     NB_cancel(stage.ticket);
     stage.server.release("JOBM_getJobAttributes");
     EXPECT_EQ(stage.ticket.result(), TESSARY_RESULT_CANCELED);
@@ -279,7 +279,7 @@ TEST(PreviewSets, ACancelEndsTheWaitForAServerThatIsGone)
     Generating stage({.automatic = true, .timeout = 0});
     stage.server.bend("JOBM_getJobAttributes", {.hold = true});
     stage.start();
-    ASSERT_TRUE(stage.server.wait_for("JOBM_getJobAttributes", 1, std::chrono::seconds(20)));
+    ASSERT_TRUE(stage.server.wait_for("JOBM_getJobAttributes"));
     stage.server.stop();
     NB_cancel(stage.ticket);
     EXPECT_TRUE(comes_true([&] { return nb_running_work(stage.ticket) == ZORPCORE_NO_WORK; }));

@@ -5,20 +5,14 @@
 #include <zorp10/jobm.h>
 
 #include "server_test.h"
-#include "taken.h"
 
-using printserver::Answer;
-using printserver::Bend;
-using printserver::Value;
-using testing::ElementsAre;
-using testing::IsEmpty;
 using Ending = printserver::Previews::Ending;
 
 struct PreviewJob {
     explicit PreviewJob(Stage &stage) : on(stage) { on.server.previews.add_samples(); }
 
     void set(const Attributes &changes) { on.server.jobs.merge(id, changes); }
-    void refuse(const std::string &call, std::int32_t result) { on.server.bend(call, {.answer = Answer::result(result)}); }
+    void refuse(const std::string &call, std::int32_t result) { on.server.bend(call, answering(result)); }
 
     // The tag, or else the result and what the tag is then.
     std::string generate(const Attributes &settings = {}, int32 size = 400, int32 large = 0)
@@ -53,7 +47,7 @@ struct PreviewJob {
     std::vector<std::int64_t> arguments(const std::string &call, std::size_t place)
     {
         std::vector<std::int64_t> numbers;
-        for (const printserver::Received &request : on.server.log(call)) numbers.push_back(request.arguments.at(place).number);
+        for (const Received &request : on.server.log(call)) numbers.push_back(request.arguments.at(place).number);
         return numbers;
     }
     std::vector<std::int64_t> actions() { return arguments("JOBM_performAction", 0); }

@@ -10,8 +10,7 @@ inline int32 length_of(std::string_view bytes) { return static_cast<int32>(bytes
 
 inline void report_version(printserver::PrintServer &server, std::int32_t major, std::int32_t minor)
 {
-    using printserver::Value;
-    server.bend("DL_query_api_version", {.answer = printserver::Answer::with({Value::of(minor), Value::of(major)})});
+    server.bend("DL_query_api_version", {.answer = Answer::version(major, minor)});
 }
 
 enum class Way { pushed, acknowledged };
@@ -39,7 +38,7 @@ struct PrintJob {
 inline std::vector<std::string> requests_to(const printserver::PrintServer &server)
 {
     std::vector<std::string> all;
-    for (const printserver::Received &call : server.log()) {
+    for (const Received &call : server.log()) {
         if (!call.name.starts_with("DL_")) continue;
         const bool has_piece = call.name == "DL_writeBuffer" || call.name == "DL_pushBuffer";
         all.push_back(call.name.substr(3) + (has_piece ? " " + std::to_string(call.arguments.at(0).number) : ""));

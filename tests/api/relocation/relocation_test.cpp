@@ -115,14 +115,11 @@ TEST_F(Relocation, OnTheClientsRoadOnlyWhatHasArrivedIsDeleted)
 {
     const Texts two{add_job(server, "a"), add_job(server, "b")};
     server.bend("JOBM_relocateJobs", {.not_offered = true});
-    const auto refuse = [](TessaryResult result, int after = 0) {
-        return Bend{.answer = Answer::result(result), .after = after};
-    };
 
-    server.bend("JOBM_openSession", refuse(TESSARY_RESULT_BUSY));
+    server.bend("JOBM_openSession", answering(TESSARY_RESULT_BUSY));
     EXPECT_THAT(relocate(two, results), FieldsAre(TESSARY_RESULT_BUSY, IsEmpty(), ElementsAre(-6, -6)));
     server.straighten("JOBM_openSession");
-    server.bend("JOBM_setJobAttribute", refuse(TESSARY_RESULT_BUSY)); // when the directory is whole
+    server.bend("JOBM_setJobAttribute", answering(TESSARY_RESULT_BUSY)); // when the directory is whole
     EXPECT_THAT(relocate(two, results), FieldsAre(TESSARY_RESULT_BUSY, IsEmpty(), ElementsAre(-50, -50)));
     server.straighten("JOBM_setJobAttribute");
 
@@ -130,7 +127,7 @@ TEST_F(Relocation, OnTheClientsRoadOnlyWhatHasArrivedIsDeleted)
     const Relocated cancelled = relocate(two, results, [&](Ticket &ticket) {
         EXPECT_TRUE(there.wait_for("FT_write64", 1, std::chrono::seconds(30)));
         NB_cancel(ticket);
-        there.bend("JOBM_unarchiveFromPath", refuse(TESSARY_RESULT_CANCELED)); // should the uploads outrun the cancel
+        there.bend("JOBM_unarchiveFromPath", answering(TESSARY_RESULT_CANCELED)); // should the uploads outrun the cancel
         there.release("FT_write64");
     });
     EXPECT_THAT(cancelled.results, ElementsAre(TESSARY_RESULT_CANCELED, TESSARY_RESULT_CANCELED));

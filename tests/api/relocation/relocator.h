@@ -6,13 +6,9 @@
 #include "own_address.h"
 #include "stored_jobs.h"
 
-using printserver::Answer;
-using printserver::Bend;
 using printserver::to_values;
 using printserver::WholeServer;
-using testing::ElementsAre;
 using testing::FieldsAre;
-using testing::IsEmpty;
 
 inline constexpr char working_directory[] = "JOBM_relocateJobs";
 
@@ -38,20 +34,19 @@ struct Relocator {
     }
 
     // What happens meanwhile gets the call's ticket.
-    Relocated relocate(Texts listed, Wanted wanted, const std::function<void(Ticket &)> &meanwhile = {})
+    Relocated relocate(const Texts &listed, Wanted wanted, const std::function<void(Ticket &)> &meanwhile = {})
     {
-        std::vector<char *> list;
-        for (std::string &id : listed) list.push_back(id.data());
+        TextArray list(listed);
         char **new_ids = nullptr;
         TessaryResult *each = nullptr;
-        auto count = static_cast<int32>(list.size());
+        int32 count = list.count();
         Ticket ticket;
-        EXPECT_EQ(JOBM_relocateJobs(jobs, list.data(), wanted & ids ? &new_ids : nullptr, wanted & results ? &each : nullptr,
-                                    &count, there.address().c_str(), "guest", "", ticket),
+        EXPECT_EQ(JOBM_relocateJobs(jobs, list, wanted & ids ? &new_ids : nullptr, wanted & results ? &each : nullptr, &count,
+                                    there.address().c_str(), "guest", "", ticket),
                   TESSARY_RESULT_OK);
         if (meanwhile) meanwhile(ticket);
         Relocated relocated{ticket.result(), {}, {}};
-        EXPECT_EQ(count, std::ssize(list));
+        EXPECT_EQ(count, list.count());
         for (const std::string &id : taken(new_ids, new_ids ? count : 0))
             relocated.copies.push_back(id == "NULL" ? id : describe(there, id));
         relocated.results = taken(each, each ? count : 0);

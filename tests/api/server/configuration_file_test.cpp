@@ -59,15 +59,9 @@ protected:
     using Operation = TessaryResult(TessaryServerHandle *, const char *, TessaryNBTicket *);
     std::vector<float32> progress_of(Operation *operation, const std::string &name)
     {
-        WatchedTicket ticket;
-        server.bend("FT_openSession", {.hold = true});
-        EXPECT_EQ(operation(handle, name.c_str(), ticket), 0);
-        ticket.watch();
-        server.release("FT_openSession");
-        EXPECT_EQ(ticket.result(), 0);
-        ticket.end();
-        EXPECT_TRUE(std::ranges::is_sorted(ticket.percents));
-        return ticket.percents;
+        const auto percents = reported_progress(server, "FT_openSession", std::bind_front(operation, handle, name.c_str()));
+        EXPECT_TRUE(std::ranges::is_sorted(percents));
+        return percents;
     }
     std::string name_given_to(const char *call) { return server.log(call).back().arguments.at(0).text; }
 

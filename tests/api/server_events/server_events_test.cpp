@@ -1,8 +1,8 @@
 // A server's own events, its RIPs and its status messages.
 #include "api/server_events/server_events.h"
 
-#include "connecting.h"
 #include "server_test.h"
+#include "traces.h"
 
 using printserver::Answer;
 using printserver::record;

@@ -110,12 +110,12 @@ TEST_F(Defaults, BooleansKeepTheirWords)
         settings.add_text(1, "off", no[row], {"switches"});
         boolean *values = nullptr;
         int32 count = 0;
-        ASSERT_EQ(ATTR_getBinaryDefaults(session, 1, Names{"on", "off"}, &values, 2, &count, nullptr), 0);
+        ASSERT_EQ(ATTR_getBinaryDefaults(session, 1, TextArray{"on", "off"}, &values, 2, &count, nullptr), 0);
         EXPECT_THAT(std::vector<int>(values, values + count), ElementsAre(1, 0));
         tessary_free(values);
 
         boolean turned[] = {0, 4};
-        ASSERT_EQ(ATTR_setBinaryDefaults(session, 1, Names{"on", "off"}, turned, 2, nullptr), 0);
+        ASSERT_EQ(ATTR_setBinaryDefaults(session, 1, TextArray{"on", "off"}, turned, 2, nullptr), 0);
         EXPECT_EQ(settings.defaults(1, "switches"), (Attributes{{"on", no[row]}, {"off", yes[row]}}));
     }
 }
@@ -137,15 +137,15 @@ TEST_F(Defaults, OneKeyThatIsNoBooleanStopsAll)
     int32 count = 7;
     for (const auto &one : cases) {
         answer("ATTR_getMultipleDefaults", one.result, one.texts, one.count);
-        EXPECT_EQ(ATTR_getBinaryDefaults(session, 0, Names{"a", "b"}, &values, 2, &count, nullptr), one.expected);
+        EXPECT_EQ(ATTR_getBinaryDefaults(session, 0, TextArray{"a", "b"}, &values, 2, &count, nullptr), one.expected);
         EXPECT_EQ(values, wanted);
         EXPECT_EQ(std::exchange(count, 7), 0);
-        EXPECT_EQ(ATTR_setBinaryDefaults(session, 0, Names{"a", "b"}, wanted, 2, nullptr), one.expected);
+        EXPECT_EQ(ATTR_setBinaryDefaults(session, 0, TextArray{"a", "b"}, wanted, 2, nullptr), one.expected);
     }
     EXPECT_THAT(server.log("ATTR_setMultipleDefaults"), IsEmpty());
 
     answer("ATTR_getMultipleDefaults", 0, array_of("no", "yes", "one too many"), 3);
-    ASSERT_EQ(ATTR_getBinaryDefaults(session, 0, Names{"a", "b"}, &values, 2, &count, nullptr), 0);
+    ASSERT_EQ(ATTR_getBinaryDefaults(session, 0, TextArray{"a", "b"}, &values, 2, &count, nullptr), 0);
     EXPECT_THAT(std::vector<int>(values, values + count), ElementsAre(0, 1));
     tessary_free(values);
 }
@@ -153,7 +153,7 @@ TEST_F(Defaults, OneKeyThatIsNoBooleanStopsAll)
 TEST_F(Defaults, MissingArgumentsAreRefusedWithoutACall)
 {
     server.forget();
-    Names keys{"a"};
+    TextArray keys{"a"};
     boolean one = 1, *values = nullptr;
     char **texts = keys;
     int32 count = 7;
@@ -183,7 +183,7 @@ TEST(DefaultsSweep, WritesOutliveALostConnection)
         boolean on = 1;
         round.disturb([&] {
             EXPECT_EQ(ATTR_resetFactoryDefaults(session, 1, "print", nullptr), 0);
-            EXPECT_EQ(ATTR_setBinaryDefaults(session, 1, Names{"Duplex"}, &on, 1, nullptr), 0);
+            EXPECT_EQ(ATTR_setBinaryDefaults(session, 1, TextArray{"Duplex"}, &on, 1, nullptr), 0);
         });
         EXPECT_EQ(round.server.settings.defaults(1, "print"), (Attributes{{"Duplex", "Yes"}, {"MediaType", "Plain"}}));
     });

@@ -9,7 +9,7 @@ protected:
     Texts values() { return values_on(settings, 1, "Size"); }
 
     // Without its layout.
-    std::string exported(Names selection = {}, boolean only_custom = 0)
+    std::string exported(TextArray selection = {}, boolean only_custom = 0)
     {
         char *json = nullptr;
         EXPECT_EQ(ATTR_exportValues(session, 1, "Size", selection, selection.count(), only_custom, &json, nullptr), 0);

@@ -91,15 +91,15 @@ TEST_F(Schema, ATreeTravelsWholeInBothDirections)
 TEST_F(Schema, EditsShowInTheKey)
 {
     const auto values = [&] { return values_on(settings, 1, "MediaType"); };
-    ASSERT_EQ(ATTR_setValues(session, 1, "MediaType", Names{"A", "B", "C"}, 3, nullptr), 0);
+    ASSERT_EQ(ATTR_setValues(session, 1, "MediaType", TextArray{"A", "B", "C"}, 3, nullptr), 0);
     TessaryAttributeFlag flags[] = {TESSARY_ATTR_FLAG_UNPUBLISHED, TESSARY_ATTR_FLAG_CURRENT};
-    ASSERT_EQ(ATTR_setTessaryValuesFlag(session, 1, "MediaType", Names{"C", "A"}, flags, 2, nullptr), 0);
+    ASSERT_EQ(ATTR_setTessaryValuesFlag(session, 1, "MediaType", TextArray{"C", "A"}, flags, 2, nullptr), 0);
     EXPECT_THAT(values(), ElementsAre("A/1", "B/0", "C/8"));
 
     char name[] = "B";
     TessaryValue edited{name, nullptr, nullptr, 0};
     ASSERT_EQ(ATTR_editTessaryValue(session, 1, "MediaType", &edited, TESSARY_ATTR_FLAG_VALUE_CUSTOM, nullptr), 0);
-    EXPECT_EQ(ATTR_deleteTessaryValues(session, 1, "MediaType", Names{"A", "Z"}, 2, nullptr), TESSARY_RESULT_VALUE_NOT_FOUND);
+    EXPECT_EQ(ATTR_deleteTessaryValues(session, 1, "MediaType", TextArray{"A", "Z"}, 2, nullptr), TESSARY_RESULT_VALUE_NOT_FOUND);
     ASSERT_EQ(ATTR_deleteTessaryValue(session, 1, "MediaType", "C", nullptr), 0);
     EXPECT_THAT(values(), ElementsAre("A/1", "B/16"));
 }

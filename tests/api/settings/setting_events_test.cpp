@@ -56,7 +56,7 @@ TEST_F(SettingEvents, EveryWayToChangeADefaultIsHeard)
     boolean on = 1;
     ASSERT_EQ(ATTR_setDefault(session, 0, "MediaType", "Coated", nullptr), 0);
     ASSERT_EQ(ATTR_setMultipleDefaults(session, 1, AttributeList({{"Duplex", "No"}, {"MediaType", "Coated"}}), nullptr), 0);
-    ASSERT_EQ(ATTR_setBinaryDefaults(session, 1, Names{"Duplex"}, &on, 1, nullptr), 0);
+    ASSERT_EQ(ATTR_setBinaryDefaults(session, 1, TextArray{"Duplex"}, &on, 1, nullptr), 0);
     ASSERT_EQ(ATTR_resetFactoryDefaults(session, 1, "print", nullptr), 0);
     EXPECT_THAT(changes.wait_for(5), ElementsAre("0|MediaType|Plain|Coated", "1|MediaType|Plain|Coated", "1|Duplex|No|Yes",
                                                  "1|Duplex|Yes|No", "1|MediaType|Coated|Plain"));

@@ -4,13 +4,8 @@
 #include <zorp10/attr.h>
 
 #include "server_test.h"
-#include "taken.h"
 
-using printserver::Answer;
 using printserver::Settings;
-using printserver::Value;
-using testing::ElementsAre;
-using testing::IsEmpty;
 
 constexpr int32 current = TESSARY_ATTR_FLAG_CURRENT;
 constexpr int32 factory = TESSARY_ATTR_FLAG_FACTORY;
@@ -25,29 +20,14 @@ class SettingsTest : public ServerTest {
 protected:
     using ServerTest::ServerTest;
 
-    // The outputs as they are declared, counts included.
     template <class... Outputs>
     void answer(const char *call, int32 result, Outputs &&...outputs)
     {
-        server.bend(call, {.answer = Answer::with(printserver::record(outputs..., result).items)});
+        server.bend(call, answering(result, outputs...));
     }
 
     Settings &settings = server.settings;
     SettingsSession session{handle};
-};
-
-// An array of texts as the operations take it.
-class Names {
-public:
-    Names(std::initializer_list<const char *> names)
-    {
-        for (const char *name : names) names_.push_back(const_cast<char *>(name));
-    }
-    operator char **() { return names_.data(); }
-    int32 count() const { return static_cast<int32>(names_.size()); }
-
-private:
-    std::vector<char *> names_;
 };
 
 // Trees that no sound server has.

@@ -6,7 +6,7 @@
 #include "api/shared/fallback.h"
 #include "api/shared/numbers.h"
 #include "api/shared/payload.h"
-#include "connecting.h"
+#include "traces.h"
 
 using namespace zorp10;
 using namespace std::literals;
