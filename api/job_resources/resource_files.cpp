@@ -6,7 +6,6 @@
 #include "api/shared/results.h"
 #include "api/shared/session.h"
 #include "layers.h"
-#include "services/call.h"
 
 using namespace zorp10;
 
@@ -48,7 +47,8 @@ TessaryResult list(TessarySessionHandle *files, const std::string &folder, Entri
     const TessaryResult result = trpc_blocking_FT_dirList(files, folder.c_str(), listing.out(), nullptr);
     if (listing_is_lost(result)) return result;
     if (failed(result)) return TESSARY_RESULT_OK;
-    if (!listing) return outputs_arrived ? TESSARY_RESULT_OK : TESSARY_RESULT_PROTOCOL_ERROR; // only a reply can say "empty"
+    // Only a reply can say "empty".
+    if (!listing) return reply_brought_outputs() ? TESSARY_RESULT_OK : TESSARY_RESULT_PROTOCOL_ERROR;
 
     for (int32 i = 0; i < listing->num_elements; ++i) {
         const Entries kind = listing->attributes[i] & TESSARY_FILE_IS_DIR ? Entries::folders : Entries::files;
