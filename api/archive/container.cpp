@@ -5,6 +5,7 @@
 #include "api/archive/local_disk.h"
 #include "api/archive/progress.h"
 #include "api/containers/contents.h"
+#include "api/shared/texts.h"
 #include "services/call_terms.h"
 
 namespace zorp10::archive {
@@ -46,13 +47,6 @@ AttributeList attribute_of(const ContainerContents &contents, const Ids &childre
         (is_new ? list.emplace_back() : list[place->second]) = {contents.tags[i].c_str(), children[i].c_str()};
     }
     return containers::container_attribute(contents.type.c_str(), list);
-}
-
-std::vector<char *> pointers_to(Ids &ids)
-{
-    std::vector<char *> pointers;
-    for (std::string &id : ids) pointers.push_back(id.data());
-    return pointers;
 }
 
 // A merged document's source names its children too. Older servers can't change it.

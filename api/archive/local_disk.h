@@ -7,9 +7,9 @@
 
 #include <zorp10/common.h>
 
-namespace zorp10::archive {
+#include "api/shared/texts.h"
 
-constexpr bool is_blank(const char *text) { return !text || !*text; }
+namespace zorp10::archive {
 
 inline std::string with_slash(std::string path) { return path.ends_with('/') ? path : path + '/'; }
 inline std::string without_slashes(const std::string &path) { return path.substr(0, path.find_last_not_of('/') + 1); }

@@ -12,6 +12,7 @@
 #include "api/shared/owned.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
+#include "api/shared/texts.h"
 #include "core/debug.h"
 #include "layers.h"
 #include "services/call_terms.h"
@@ -98,8 +99,7 @@ bool always_check_certain_features(TessaryServerHandle *handle, ServerTraits &tr
     }
     if (features.has("rip and hold generates new job", "no")) traits.rip_hold_new_job = 0;
     if (!features.has("FEAT_VKT_ARCHIVE_BUG_FIXED")) return true;
-    const char *const forced = std::getenv("TESSAMRY_ARCHIVE_WORKAROUND_FORCE");
-    if (forced && *forced)
+    if (!is_blank(std::getenv("TESSAMRY_ARCHIVE_WORKAROUND_FORCE")))
         std::fputs("vkt archive bug workaround is not needed, but it is forced by env var\n", stderr);
     else
         traits.archive_workaround = 0;
@@ -141,7 +141,7 @@ void process_connection_username(TessaryServerHandle *handle)
 // "guest" stands in for the name of a connection on which nobody logs in.
 bool is_login(const ConnectSettings &settings, const char *username)
 {
-    return username && *username && (settings.username || std::strcmp(username, "guest") != 0);
+    return !is_blank(username) && (settings.username || std::strcmp(username, "guest") != 0);
 }
 
 TessaryResult result_of_login(int32 answer)

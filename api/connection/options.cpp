@@ -1,12 +1,12 @@
 // The settings of one connection, and what can be asked about it.
 #include <array>
-#include <cstring>
 
 #include <netdb.h>
 
 #include "api/connection/service_call.h"
 #include "api/shared/credentials.h"
 #include "api/shared/owned.h"
+#include "api/shared/texts.h"
 #include "layers.h"
 #include "services/call_terms.h"
 
@@ -40,8 +40,7 @@ bool server_is_in_this_process(TessaryServerHandle *handle)
 {
     if (!init_he_is_me(handle)) return false;
     const auto test = reinterpret_cast<char *(*)()>(trpc_lpc_lookup("trpc_server_lpc_test"));
-    const char *const answer = test ? test() : nullptr;
-    return answer && std::strcmp(answer, TRPC_SERVER_LPC_ANSWER) == 0;
+    return test && zorp10::are_equal(test(), TRPC_SERVER_LPC_ANSWER);
 }
 
 } // namespace

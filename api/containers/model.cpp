@@ -1,5 +1,7 @@
 #include "api/containers/model.h"
 
+#include "api/shared/texts.h"
+
 namespace zorp10::containers {
 
 const char *text_of(TessaryContainerJobType type)
@@ -10,7 +12,7 @@ const char *text_of(TessaryContainerJobType type)
 TessaryContainerJobType type_named(const char *text)
 {
     for (const TessaryContainerJobType type : {TESSARY_CJTYPE_MERGE_DOC, TESSARY_CJTYPE_BATCH_LIST})
-        if (text && std::string_view(text) == text_of(type)) return type;
+        if (are_equal(text, text_of(type))) return type;
     return TESSARY_CJTYPE_ORIGINAL;
 }
 

@@ -4,6 +4,7 @@
 
 #include "api/settings/scope_keys.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 namespace zorp10::containers {
 
@@ -36,7 +37,7 @@ Settings &Settings::capture(TessarySessionHandle *session, const char *scope, co
     get_interesting_keys2(session->server_handle, keys.out(), nullptr, keys.count_out(), scope);
     for (const char *const key : keys) {
         Text value;
-        if (!key || failed(JOBM_getJobAttribute(session, job_id, key, value.out(), nullptr)) || !value || !*value) continue;
+        if (!key || failed(JOBM_getJobAttribute(session, job_id, key, value.out(), nullptr)) || is_blank(value.get())) continue;
         if (std::ranges::find(settings_, key, &Setting::key) == settings_.end()) settings_.push_back({key, value.get()});
     }
     return *this;

@@ -4,6 +4,8 @@
 #include <fstream>
 #include <string>
 
+#include "api/shared/texts.h"
+
 namespace zorp10 {
 namespace {
 
@@ -30,8 +32,7 @@ std::string_view take_line(std::string_view &text)
 std::string_view value_behind(std::string_view key, std::string_view line)
 {
     line.remove_prefix(key.size());
-    line = line.substr(0, line.find_first_of("\r\n"));
-    return line.substr(std::min(line.find_first_not_of(" \t\v\f"), line.size()));
+    return without_leading_space(line.substr(0, line.find_first_of("\r\n")));
 }
 
 } // namespace
@@ -55,7 +56,7 @@ std::vector<Server> read_ini_file(const char *path)
         else if (line.starts_with("Device1="))
             add_device(*section, value_behind("Device1=", line));
         else if (line.starts_with("IPXAddr=")) {
-            if (section->ip_address && *section->ip_address) servers.push_back(std::move(section));
+            if (!is_blank(section->ip_address)) servers.push_back(std::move(section));
             section.reset();
         }
     }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "api/shared/attributes.h"
+#include "api/shared/texts.h"
 
 namespace zorp10 {
 namespace {
@@ -107,9 +108,9 @@ constexpr std::string_view info_keys[] = {"trpc version",     "serial number", "
 SnmpSettings snmp_settings()
 {
     SnmpSettings settings;
-    if (const char *const community = std::getenv("ZORP_SNMP_COMMUNITY"); community && *community) settings.community = community;
+    if (const char *const community = std::getenv("ZORP_SNMP_COMMUNITY"); !is_blank(community)) settings.community = community;
     const char *const given = std::getenv("ZORP_SNMP_ENTERPRISE_ARC");
-    if (!given || !*given) return settings;
+    if (is_blank(given)) return settings;
 
     constexpr std::string_view enterprises = "1.3.6.1.4.1.";
     const std::string_view text = given;

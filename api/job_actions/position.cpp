@@ -5,6 +5,7 @@
 #include "api/shared/fallback.h"
 #include "api/shared/owned.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 
@@ -14,16 +15,14 @@ enum Direction : int32 { before = 0, after = 1 }; // with any other the job take
 
 using Order = OwnedArray<char *, freeStringList>;
 
-bool is_same(const char *one, const char *other) { return one && other && std::string_view(one) == other; }
-
 // How far the job stands behind the reference. Nothing: one of them isn't there.
 std::optional<int32> distance_in(const Order &order, const char *job_id, const char *reference)
 {
     std::optional<int32> job_at;
     std::optional<int32> reference_at;
     for (int32 at = 0; const char *const entry : order) {
-        if (is_same(entry, job_id)) job_at = at;
-        if (is_same(entry, reference)) reference_at = at;
+        if (are_equal(entry, job_id)) job_at = at;
+        if (are_equal(entry, reference)) reference_at = at;
         if (job_at && reference_at) return *job_at - *reference_at;
         ++at;
     }

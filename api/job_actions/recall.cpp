@@ -4,6 +4,7 @@
 #include "api/job_actions/one_job.h"
 #include "api/shared/attributes.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 #include "services/call_terms.h"
 
 using namespace zorp10;
@@ -28,7 +29,7 @@ TessaryResult wait_until_spooled(TessarySessionHandle *session, const char *job_
         const TessaryResult read = trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", status.out(), nullptr);
         if (nb_is_canceled(caller)) return TESSARY_RESULT_CANCELED;
         if (read == TESSARY_RESULT_TIMEOUT) break;
-        if (status && status.get() == std::string_view("done spooling")) return TESSARY_RESULT_OK;
+        if (are_equal(status.get(), "done spooling")) return TESSARY_RESULT_OK;
         std::this_thread::sleep_for(between_polls);
     }
     return TESSARY_RESULT_TIMEOUT;

@@ -5,6 +5,7 @@
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
+#include "api/shared/texts.h"
 #include "layers.h"
 
 using namespace zorp10;
@@ -26,7 +27,7 @@ TessaryResult in_job_folder(TessarySessionHandle *jobs, const char *job_id, Step
     Text folder;
     const TessaryResult found = trpc_physical_JOBM_getJobResourcePath(jobs, job_id, folder.out(), nullptr);
     if (failed(found)) return found;
-    if (!folder || !*folder) return TESSARY_RESULT_PROTOCOL_ERROR; // the types would be folders of the server's root
+    if (is_blank(folder.get())) return TESSARY_RESULT_PROTOCOL_ERROR; // the types would be folders of the server's root
     return steps(files, folder.get());
 }
 
@@ -82,7 +83,7 @@ TessaryResult make_folders(TessarySessionHandle *files, const char *job_folder, 
 
 bool matches(std::string_view name, const char *wanted, bool as_substring)
 {
-    if (!wanted || !*wanted) return true;
+    if (is_blank(wanted)) return true;
     return as_substring ? name.find(wanted) != name.npos : name == wanted;
 }
 

@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 namespace zorp10::lp {
 namespace {
@@ -112,10 +113,6 @@ AttributeList deep_copy(const TessaryAttributes *list)
     return copy;
 }
 
-bool says_yes(const TessaryAttributes *list, std::string_view path)
-{
-    const char *const value = value_at(list, path);
-    return value && std::string_view(value) == yes_or_no(true);
-}
+bool says_yes(const TessaryAttributes *list, std::string_view path) { return are_equal(value_at(list, path), yes_or_no(true)); }
 
 } // namespace zorp10::lp

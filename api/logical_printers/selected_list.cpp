@@ -1,9 +1,9 @@
 // The logical printers that have given values. The server can only list them all.
-#include <cstring>
 
 #include "api/logical_printers/record.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::lp;
@@ -43,8 +43,7 @@ bool has_demanded_values(const TessaryAttributes *record, const TessaryAttribute
 {
     for (const Attribute selected : Entries(selection)) {
         if (!selected.value) continue;
-        const char *const value = selected.key ? value_of(record, selected.key) : nullptr;
-        if (!value || std::strcmp(value, selected.value) != 0) return false;
+        if (!selected.key || !are_equal(value_of(record, selected.key), selected.value)) return false;
     }
     return true;
 }

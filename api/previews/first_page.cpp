@@ -2,6 +2,7 @@
 #include "api/previews/page_image.h"
 #include "api/shared/fallback.h"
 #include "api/shared/numbers.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::previews;
@@ -36,7 +37,7 @@ TessaryResult from_raster_or_cache(TessarySessionHandle *session, const char *jo
     const Text raster = value("has disk raster?");
 
     const bool has_cache = cached && leading_number<int32>(cached_format.get()) == TESSARY_IMAGE_FORMAT_JPG;
-    const bool has_raster = raster && std::string_view(raster.get()) == "yes";
+    const bool has_raster = are_equal(raster.get(), "yes");
     if (has_raster && !(prefer_cache && has_cache)) return render(session, job_id, kind, path, rotation);
     if (!has_cache) return TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
     path = std::move(cached);

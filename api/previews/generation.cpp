@@ -6,6 +6,7 @@
 #include "api/previews/recorded_sets.h"
 #include "api/previews/rip_settings.h"
 #include "api/shared/numbers.h"
+#include "api/shared/texts.h"
 #include "services/call_terms.h"
 
 using namespace zorp10;
@@ -32,8 +33,7 @@ struct Order {
 void set_value(TessaryAttributes *settings, const char *key, const std::string &value)
 {
     trpc_blocking_tessary_update_attribute(settings, key, value.c_str(), false);
-    const char *const set = value_of(settings, key);
-    if (!set || value != set) throw std::bad_alloc();
+    if (!are_equal(value_of(settings, key), value.c_str())) throw std::bad_alloc();
 }
 
 void add_resolution(Order &order, PreviewSet &set)

@@ -10,6 +10,7 @@
 #include "api/shared/owned.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
+#include "api/shared/texts.h"
 
 namespace zorp10::relocation {
 namespace {
@@ -47,7 +48,7 @@ Text address_in_settings(TessaryServerHandle *server)
     if (failed(settings.result())) return nullptr;
     for (const std::string interface : {"eth0", "tr0"}) {
         const Text enabled = setting(settings, interface + "_enabled");
-        if (!enabled || std::string_view(enabled.get()) != "yes") continue;
+        if (!are_equal(enabled.get(), "yes")) continue;
         if (Text address = setting(settings, interface + "_ip_address")) return address;
     }
     return nullptr;

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 namespace zorp10 {
 namespace {
@@ -55,7 +56,7 @@ bool remove_tree(std::string_view path)
 TemporaryDirectory::TemporaryDirectory(TessarySessionHandle *files, AfterFailure after_failure)
     : files_(files), result_(FT_mktmpdir(files, path_.out(), nullptr))
 {
-    const bool is_named = path_ && *path_.get();
+    const bool is_named = !is_blank(path_.get());
     if (!is_named || (failed(result_) && after_failure == AfterFailure::leave)) path_.reset();
     if (!is_named) result_ = first_failure(result_, TESSARY_RESULT_PROTOCOL_ERROR);
 }
