@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "api/archive/directory.h"
+#include "api/shared/local_files.h"
 #include "api/shared/numbers.h"
 
 namespace zorp10::archive {

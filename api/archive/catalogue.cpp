@@ -1,6 +1,7 @@
 // Which jobs lie archived in a local folder. No server is asked.
 #include "api/archive/attribute_file.h"
 #include "api/archive/directory.h"
+#include "api/shared/local_files.h"
 #include "api/shared/results.h"
 
 using namespace zorp10;

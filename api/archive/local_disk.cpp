@@ -5,7 +5,7 @@
 #include <dirent.h>
 #include <sys/stat.h>
 
-#include "api/files/transfer.h"
+#include "api/shared/local_files.h"
 #include "api/shared/paths.h"
 
 namespace zorp10::archive {
@@ -37,18 +37,6 @@ std::optional<Listing> list_directory(const std::string &path)
     return listing;
 }
 
-std::optional<std::string> read_file(const std::string &path, std::size_t most)
-{
-    const LocalFile file = open_unbuffered(path.c_str(), "re");
-    if (!file) return std::nullopt;
-    struct stat status {};
-    if (fstat(fileno(file.get()), &status) != 0 || !S_ISREG(status.st_mode)) return "";
-    std::string bytes(std::min(static_cast<std::size_t>(status.st_size), most), '\0');
-    bytes.resize(std::fread(bytes.data(), 1, bytes.size(), file.get()));
-    if (std::ferror(file.get())) bytes.clear();
-    return bytes;
-}
-
 TessaryResult write_file(const std::string &path, std::string_view bytes, TessaryResult if_not_opened)
 {
     LocalFile file = open_unbuffered(path.c_str(), "we");
@@ -59,8 +47,8 @@ TessaryResult write_file(const std::string &path, std::string_view bytes, Tessar
 
 bool copy_file(const char *from, const std::string &to)
 {
-    const auto buffer = make_piece_buffer();
-    if (!buffer) throw std::bad_alloc();
+    constexpr std::size_t piece_size = 131072;
+    const auto buffer = std::make_unique_for_overwrite<char[]>(piece_size);
     LocalFile copy = open_unbuffered(to.c_str(), "we");
     const LocalFile original = open_unbuffered(from, "re");
     if (!copy || !original) return false;

@@ -32,9 +32,6 @@ struct Listing {
 // Nothing, and errno says why: it can't be opened.
 std::optional<Listing> list_directory(const std::string &path);
 
-// Nothing: it can't be opened. One that can't be read is empty.
-std::optional<std::string> read_file(const std::string &path, std::size_t most = std::string::npos);
-
 // Replaces a file of that name.
 TessaryResult write_file(const std::string &path, std::string_view bytes,
                          TessaryResult if_not_opened = TESSARY_RESULT_SYSTEM_ERROR);

@@ -1,9 +1,9 @@
 #include "api/discovery/ini.h"
 
 #include <algorithm>
-#include <fstream>
 #include <string>
 
+#include "api/shared/local_files.h"
 #include "api/shared/texts.h"
 
 namespace zorp10 {
@@ -11,15 +11,6 @@ namespace {
 
 constexpr std::size_t most_bytes = 1 << 20; // room for thousands of servers; whatever else lies there isn't read to its end
 constexpr std::size_t longest_line = 511;   // what a line has beyond that counts as the next one
-
-std::string read_beginning(const char *path)
-{
-    std::string text(most_bytes, '\0');
-    std::ifstream file(path, std::ios::binary);
-    file.read(text.data(), most_bytes);
-    text.resize(static_cast<std::size_t>(file.gcount()));
-    return text;
-}
 
 std::string_view take_line(std::string_view &text)
 {
@@ -39,7 +30,7 @@ std::string_view value_behind(std::string_view key, std::string_view line)
 
 std::vector<Server> read_ini_file(const char *path)
 {
-    const std::string text = read_beginning(path);
+    const std::string text = read_file(path, most_bytes).value_or("");
     std::string_view rest = text;
     take_line(rest); // says nothing
 

@@ -1,6 +1,7 @@
 // Whole files from the server.
 #include "api/files/transfer.h"
 #include "api/shared/fallback.h"
+#include "api/shared/local_files.h"
 #include "layers.h"
 
 using namespace zorp10;

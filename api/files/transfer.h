@@ -1,8 +1,6 @@
 // What uploads, downloads and the reads and writes of blocks have in common: a file travels in pieces, one request at a time.
 #pragma once
 
-#include <cerrno>
-#include <cstdio>
 #include <limits>
 #include <memory>
 #include <new>
@@ -50,32 +48,5 @@ constexpr bool fits_older_calls(int64 offset) { return offset <= std::numeric_li
 
 // A piece's worth of memory. NULL: there is none.
 inline std::unique_ptr<char[]> make_piece_buffer() { return std::unique_ptr<char[]>(new (std::nothrow) char[piece_size]); }
-
-struct CloseFile {
-    void operator()(std::FILE *file) const { std::fclose(file); }
-};
-using LocalFile = std::unique_ptr<std::FILE, CloseFile>;
-
-// NULL: it can't be opened.
-inline LocalFile open_local(const char *path, const char *mode) { return LocalFile(path ? std::fopen(path, mode) : nullptr); }
-
-// For one that is read or written by the piece.
-inline LocalFile open_unbuffered(const char *path, const char *mode)
-{
-    LocalFile file = open_local(path, mode);
-    if (file) std::setvbuf(file.get(), nullptr, _IONBF, 0);
-    return file;
-}
-
-// False when the last of what was written didn't reach the file.
-inline bool close_local(LocalFile file) { return std::fclose(file.release()) == 0; }
-
-// The result for a write or a close that has just failed.
-inline TessaryResult writing_failed()
-{
-    if (errno == ENOSPC) return TESSARY_RESULT_DISK_FULL;
-    tessary_perror("write");
-    return TESSARY_RESULT_SYSTEM_ERROR;
-}
 
 } // namespace zorp10

@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "api/files/transfer.h"
+#include "api/shared/local_files.h"
 #include "api/shared/results.h"
 #include "api/shared/same_connection.h"
 #include "layers.h"

@@ -5,7 +5,7 @@
 
 #include <sys/stat.h>
 
-#include "api/files/transfer.h"
+#include "api/shared/local_files.h"
 #include "api/shared/results.h"
 #include "api/shared/texts.h"
 
@@ -183,10 +183,8 @@ int64 font_file_size(const char *path)
 
 std::optional<NamedFont> font_get_name_and_type(const char *path)
 {
-    const LocalFile file = open_local(path, "re");
-    if (!file) return std::nullopt;
-    const auto bytes = std::make_unique_for_overwrite<char[]>(searched_bytes);
-    return identify({bytes.get(), std::fread(bytes.get(), 1, searched_bytes, file.get())});
+    const auto bytes = read_file(path, searched_bytes);
+    return bytes ? identify(*bytes) : std::nullopt;
 }
 
 TessaryResult pants_dl_font(const char *path, const WritePiece &write)
