@@ -3,13 +3,39 @@
 #include <cerrno>
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "api/shared/local_files.h"
-#include "api/shared/paths.h"
 
 namespace zorp10::archive {
 namespace {
+
+struct CloseFolder {
+    void operator()(DIR *folder) const { closedir(folder); }
+};
+using OpenFolder = std::unique_ptr<DIR, CloseFolder>;
+
+bool remove_entry(int parent, const char *name);
+
+// By descriptors, so that a folder which is swapped for a link meanwhile leads nowhere else.
+void empty_folder(int parent, const char *name)
+{
+    const int descriptor = openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (descriptor < 0) return;
+    const OpenFolder folder(fdopendir(descriptor));
+    if (!folder) close(descriptor);
+    while (const dirent *const entry = folder ? readdir(folder.get()) : nullptr)
+        if (is_plain_name(entry->d_name)) remove_entry(descriptor, entry->d_name);
+}
+
+bool remove_entry(int parent, const char *name)
+{
+    if (unlinkat(parent, name, 0) == 0 || errno == ENOENT || errno == ENOTDIR) return true;
+    empty_folder(parent, name);
+    return unlinkat(parent, name, AT_REMOVEDIR) == 0; // fails if anything in it was left
+}
 
 DirectoryEntry entry_in(DIR *directory, const char *name)
 {
@@ -25,7 +51,7 @@ DirectoryEntry entry_in(DIR *directory, const char *name)
 
 std::optional<Listing> list_directory(const std::string &path)
 {
-    const std::unique_ptr<DIR, int (*)(DIR *)> directory(opendir(path.c_str()), closedir);
+    const OpenFolder directory(opendir(path.c_str()));
     if (!directory) return std::nullopt;
     Listing listing;
     while (const dirent *const found = (errno = 0, readdir(directory.get()))) {
@@ -55,6 +81,12 @@ bool copy_file(const char *from, const std::string &to)
     while (const std::size_t size = std::fread(buffer.get(), 1, piece_size, original.get()))
         if (std::fwrite(buffer.get(), 1, size, copy.get()) != size) return false;
     return !std::ferror(original.get()) && close_local(std::move(copy));
+}
+
+bool remove_tree(const std::string &path)
+{
+    const std::string entry = without_slashes(path); // with a final slash the system would follow a link
+    return is_plain_name(entry.substr(entry.rfind('/') + 1)) && remove_entry(AT_FDCWD, entry.c_str());
 }
 
 } // namespace zorp10::archive

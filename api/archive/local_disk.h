@@ -7,12 +7,10 @@
 
 #include <zorp10/common.h>
 
+#include "api/shared/paths.h"
 #include "api/shared/texts.h"
 
 namespace zorp10::archive {
-
-inline std::string with_slash(std::string path) { return path.ends_with('/') ? path : path + '/'; }
-inline std::string without_slashes(const std::string &path) { return path.substr(0, path.find_last_not_of('/') + 1); }
 
 // Links count as what they lead to.
 struct DirectoryEntry {
@@ -37,5 +35,9 @@ TessaryResult write_file(const std::string &path, std::string_view bytes,
                          TessaryResult if_not_opened = TESSARY_RESULT_SYSTEM_ERROR);
 
 bool copy_file(const char *from, const std::string &to);
+
+// Removes a file, or a folder with all in it, and follows no link. What isn't there is no failure. False: something is
+// left, or the path is empty, the root, or ends in "." or "..".
+bool remove_tree(const std::string &path);
 
 } // namespace zorp10::archive
