@@ -7,6 +7,7 @@
 
 #include <sched.h>
 
+#include "api/shared/progress.h"
 #include "services/call.h"
 #include "services/ticket_id.h"
 
@@ -20,12 +21,6 @@ struct Piece {
     int32 size;
 };
 
-// 99 when all of total has been moved: the rest is for what follows.
-constexpr float32 percent_moved(int64 moved, int64 total)
-{
-    return total > 0 ? static_cast<float32>(99.0 * static_cast<double>(moved) / static_cast<double>(total)) : 0;
-}
-
 // Moves pieces, each by next(bytes moved so far), until one ends the transfer or the ticket is cancelled.
 template <class Next>
 TessaryResult move_pieces(int64 total, TessaryNBTicket *ticket, Next next)
@@ -36,7 +31,7 @@ TessaryResult move_pieces(int64 total, TessaryNBTicket *ticket, Next next)
         bool ends = piece.result != TESSARY_RESULT_OK || piece.size < 1;
         if (piece.size > 0) {
             moved += piece.size;
-            if (!TicketId(ticket).report(0, percent_moved(moved, total))) ends = true;
+            if (!TicketId(ticket).report(0, percent_done(moved, total))) ends = true;
         }
         sched_yield(); // a long transfer leaves room for the other threads of the application
         if (ends) return piece.result;

@@ -6,6 +6,7 @@
 #include "api/previews/recorded_sets.h"
 #include "api/previews/rip_settings.h"
 #include "api/shared/numbers.h"
+#include "api/shared/progress.h"
 #include "api/shared/texts.h"
 #include "services/call_terms.h"
 
@@ -79,7 +80,7 @@ TessaryResult save_pages(const Order &order, const char *duplicate, int32 count,
     const ImageKind kind = kind_of_images(order, duplicate, set);
     const TicketId ticket(order.ticket);
     for (int32 page = 1; page <= count; ++page) {
-        if (!ticket.report(1, static_cast<float32>(page * 99.0 / count))) return TESSARY_RESULT_CANCELED;
+        if (!ticket.report(1, percent_done(page, count))) return TESSARY_RESULT_CANCELED;
         Text &path = set.pages.emplace_back();
         const PageImage image = await_image(order.session, duplicate, page, kind);
         if (failed(image.result) && (is_unanswered(image.result) || page == count)) return image.result;

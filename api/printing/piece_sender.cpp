@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "api/files/transfer.h"
+#include "api/shared/progress.h"
 #include "layers.h"
 
 namespace zorp10 {
@@ -34,7 +34,7 @@ TessaryResult PieceSender::send(std::string_view piece)
         const bool busy = is_busy(result, server);
         if (busy) std::this_thread::sleep_for(busy_pause);
         if (result == TESSARY_RESULT_OK) sent_ += std::ssize(piece);
-        if (!ticket_.report(0, percent_moved(sent_, total_))) {
+        if (!ticket_.report(0, percent_done(sent_, total_))) {
             DL_cancel(session_, nullptr);
             return TESSARY_RESULT_CANCELED;
         }
