@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "api/files/transfer.h"
+#include "api/shared/features.h"
 #include "api/shared/local_files.h"
 #include "api/shared/results.h"
 #include "api/shared/same_connection.h"
@@ -67,11 +68,10 @@ private:
     // They came with version 1.8 of the server's interface, and their offsets grew with 1.10.
     void adapt_pushes()
     {
-        int32 major = 0;
-        int32 minor = 0;
-        if (session_->server_handle) FT_query_api_version(session_->server_handle, &major, &minor, nullptr);
-        if (major < 1 || (major == 1 && minor < 8)) push_ = false;
-        if (major == 1 && minor < 10) wide_ = false;
+        TessaryServerHandle *const server = session_->server_handle;
+        const Version version = server ? version_of(FT_query_api_version, server) : Version();
+        if (version < Version{1, 8}) push_ = false;
+        if (version.major == 1 && version.minor < 10) wide_ = false;
     }
 
     // Earlier pushes may be lost with their connection. One more over the next would make a file with holes look complete.

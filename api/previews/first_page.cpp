@@ -1,6 +1,7 @@
 // The image of a job's first page, also from servers that have no call for it.
 #include "api/previews/page_image.h"
 #include "api/shared/fallback.h"
+#include "api/shared/features.h"
 #include "api/shared/numbers.h"
 #include "api/shared/texts.h"
 
@@ -9,12 +10,9 @@ using namespace zorp10::previews;
 
 namespace {
 
-// A server that doesn't tell its version counts as old.
 ImageKind kind_for(TessaryServerHandle *server)
 {
-    std::pair<int32, int32> version{0, 0};
-    trpc_blocking_JOBM_query_api_version(server, &version.first, &version.second, nullptr);
-    const bool is_old = version < std::pair(3, 57);
+    const bool is_old = version_of(trpc_blocking_JOBM_query_api_version, server) < Version{3, 57};
     return {is_old ? TESSARY_IMAGE_SIZE_THUMBNAIL : TESSARY_IMAGE_SIZE_USER_SIZE_MAX, 512, TESSARY_IMAGE_FORMAT_JPG};
 }
 
