@@ -56,9 +56,7 @@ TessaryResult trpc_blocking_ACCT_searchLogByJobID(TessarySessionHandle *handle, 
     std::vector<LogEntry> matches;
     if (const TessaryResult result = search(handle, JobID, matches); failed(result)) return result;
 
-    LogEntries found = LogEntries::of_zeros(matches.size());
-    std::ranges::transform(matches, found.begin(), &LogEntry::release);
-    found.hand_to(jobLogEntries, num_entries);
+    LogEntries::of(matches).hand_to(jobLogEntries, num_entries);
     return TESSARY_RESULT_OK;
 }
 

@@ -38,12 +38,8 @@ void hand_over(const Children &children, char ***child_ids, char ***child_tags, 
 {
     clear(child_ids, child_tags, child_count);
     if (children.empty()) return;
-    auto ids = OwnedArray<char *>::of_zeros(children.size());
-    auto tags = OwnedArray<char *>::of_zeros(children.size());
-    for (std::size_t i = 0; i < children.size(); ++i) {
-        ids[i] = new_text(children[i].id).release();
-        tags[i] = new_text(children[i].tag).release();
-    }
+    auto ids = OwnedArray<char *>::of(children, [](const Child &child) { return new_text(child.id); });
+    auto tags = OwnedArray<char *>::of(children, [](const Child &child) { return new_text(child.tag); });
     ids.hand_to(child_ids, child_count);
     tags.hand_to(child_tags);
 }

@@ -62,11 +62,7 @@ TessaryResult list_for_caller(TessarySessionHandle *files, const std::string &fo
 {
     Names names;
     const TessaryResult result = list(files, folder, wanted, names);
-    if (names.empty()) return result;
-
-    auto copies = OwnedArray<char *>::of_zeros(names.size());
-    for (std::size_t i = 0; i < names.size(); ++i) copies[i] = new_text(names[i]).release();
-    copies.hand_to(place, count);
+    if (!names.empty()) OwnedArray<char *>::of(names, new_text).hand_to(place, count);
     return result;
 }
 

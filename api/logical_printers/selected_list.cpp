@@ -84,12 +84,9 @@ TessaryResult trpc_blocking_LP_getLogicalPrinterListWithSelectedAttributes(Tessa
         if (has_demanded_values(all[i].record, selected_attributes)) kept.push_back(all[i]);
     if (kept.empty()) return TESSARY_RESULT_ITEM_NOT_FOUND;
 
-    auto kept_names = OwnedArray<char *>::of_zeros(kept.size());
-    auto kept_lists = OwnedArray<TessaryAttributes *>::of_zeros(kept.size());
-    for (std::size_t i = 0; i < kept.size(); ++i) {
-        kept_names[i] = copy_of(kept[i].name).release();
-        kept_lists[i] = selected_entries(kept[i].record, selected_attributes).release();
-    }
+    auto kept_names = OwnedArray<char *>::of(kept, [](const Printer &printer) { return copy_of(printer.name); });
+    auto kept_lists = OwnedArray<TessaryAttributes *>::of(
+        kept, [&](const Printer &printer) { return selected_entries(printer.record, selected_attributes); });
     kept_lists.hand_to(attributes);
     kept_names.hand_to(names, num_lps);
     return TESSARY_RESULT_OK;

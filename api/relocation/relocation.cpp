@@ -16,13 +16,9 @@ TessaryResult hand_over(std::span<Outcome> outcomes, TessaryResult last, const B
         for (const Outcome &outcome : outcomes) last = first_failure(last, outcome.result);
         return last;
     }
-    const auto count = static_cast<std::size_t>(*batch.count);
-    auto new_ids = OwnedArray<char *>::of_zeros(count);
-    auto results = OwnedArray<TessaryResult>::of_zeros(count);
-    for (std::size_t i = 0; i < count; ++i) {
-        new_ids[i] = outcomes[i].new_id.release();
-        results[i] = outcomes[i].result;
-    }
+    const std::span listed = outcomes.first(static_cast<std::size_t>(*batch.count));
+    auto new_ids = OwnedArray<char *>::of(listed, &Outcome::new_id);
+    auto results = OwnedArray<TessaryResult>::of(listed, &Outcome::result);
     new_ids.hand_to(batch.new_ids);
     results.hand_to(batch.results);
     return last;

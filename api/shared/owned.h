@@ -6,6 +6,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <new>
 #include <span>
@@ -112,6 +113,20 @@ public:
         zeros.array_ = allocate<T>(count);
         zeros.count_ = static_cast<int32>(count);
         return zeros;
+    }
+
+    // An element for each item, as make() gives it: a number, or an owner, which is emptied.
+    template <class Items, class Make = std::identity>
+    static OwnedArray of(Items &&items, Make make = {})
+    {
+        OwnedArray made = of_zeros(std::size(items));
+        for (T *element = made.array_; auto &item : items) {
+            if constexpr (std::is_pointer_v<T>)
+                *element++ = std::invoke(make, item).release();
+            else
+                *element++ = std::invoke(make, item);
+        }
+        return made;
     }
 
     // The places for a call's outputs. What the array held before goes.
