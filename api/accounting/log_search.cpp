@@ -18,8 +18,7 @@ TessaryResult read_portion(TessarySessionHandle *session, int32 offset, LogEntri
     *portion.count_out() = -1; // so that silence can't pass for the end of the log
     const TessaryResult result =
         trpc_blocking_ACCT_getJobLogPortion(session, portion.out(), portion.count_out(), offset, portion_size, nullptr);
-    const bool came_as_counted = std::cmp_equal(portion.size(), portion.count());
-    return failed(result) || came_as_counted ? result : TESSARY_RESULT_PROTOCOL_ERROR;
+    return with_output(result, portion.is_whole());
 }
 
 TessaryResult collect_matches(TessarySessionHandle *session, const char *job, std::vector<LogEntry> &matches)

@@ -50,7 +50,7 @@ int32 find_or_add(TessaryAttributes &list, std::string_view key)
 TessaryResult Record::read(TessarySessionHandle *session, const char *name)
 {
     const TessaryResult result = trpc_blocking_LP_getAttributes(session, name, list.out(), nullptr);
-    return failed(result) || list ? result : TESSARY_RESULT_PROTOCOL_ERROR;
+    return with_output(result, list.get());
 }
 
 std::optional<Attribute> entry_at(const TessaryAttributes *list, std::string_view path)

@@ -25,9 +25,7 @@ public:
             return enabled;
         const TessaryResult fetched =
             trpc_blocking_LP_getLogicalPrinterAttributesList(session, records_.out(), names_.out(), &count_, nullptr);
-        if (failed(fetched)) return fetched;
-        const bool is_whole = std::ssize(names_) == count_ && std::ssize(records_) == count_;
-        return is_whole ? TESSARY_RESULT_OK : TESSARY_RESULT_PROTOCOL_ERROR;
+        return with_output(fetched, names_.is_whole() && records_.is_whole());
     }
 
     std::size_t size() const { return names_.size(); }

@@ -66,8 +66,7 @@ HiddenDuplicate::HiddenDuplicate(TessarySessionHandle *session, const char *orig
       deletion_waits_(seconds_to_tidy_up(session->server_handle))
 {
     // Taking the original's ID for the copy's would delete the user's job.
-    const bool names_a_copy = !is_blank(id()) && !are_equal(id(), original_id);
-    if (!failed(result_) && !names_a_copy) result_ = TESSARY_RESULT_PROTOCOL_ERROR;
+    result_ = with_output(result_, !is_blank(id()) && !are_equal(id(), original_id));
 }
 
 // The frame repeats no action, and makes none while the connection is down. This one can do no harm twice.

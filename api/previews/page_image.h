@@ -34,7 +34,7 @@ inline PageImage request_image(TessarySessionHandle *session, const char *job_id
     PageImage image;
     image.result = request(session, job_id, page, kind.size, 1.0F, kind.edge, kind.edge, kind.format, image.path.data(),
                            &image.rotation, nullptr);
-    if (!failed(image.result) && image.path[0] == '\0') image.result = TESSARY_RESULT_PROTOCOL_ERROR;
+    image.result = with_output(image.result, image.path[0] != '\0');
     return image;
 }
 

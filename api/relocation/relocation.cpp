@@ -1,12 +1,13 @@
 #include "api/relocation/relocation.h"
 
-#include "api/archive/new_job.h"
+#include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 namespace zorp10::relocation {
 
 Outcome Outcome::of(TessaryResult result, Text new_id)
 {
-    result = archive::with_job(result, new_id.get());
+    result = with_output(result, !is_blank(new_id.get()));
     return {result, failed(result) ? nullptr : std::move(new_id)};
 }
 

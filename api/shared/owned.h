@@ -140,6 +140,7 @@ public:
     T *get() const { return array_; }
     int32 count() const { return shared_count_ ? *shared_count_ : count_; } // as it came: size() is what may be read
     std::size_t size() const { return items().size(); }
+    bool is_whole() const { return std::cmp_equal(size(), count()); } // it has come as it was counted
     T &operator[](std::size_t index) const { return array_[index]; }
     auto begin() const { return items().begin(); }
     auto end() const { return items().end(); }

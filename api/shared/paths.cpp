@@ -18,7 +18,7 @@ TemporaryDirectory::TemporaryDirectory(TessarySessionHandle *files, AfterFailure
 {
     const bool is_named = !is_blank(path_.get());
     if (!is_named || (failed(result_) && after_failure == AfterFailure::leave)) path_.reset();
-    if (!is_named) result_ = first_failure(result_, TESSARY_RESULT_PROTOCOL_ERROR);
+    result_ = with_output(result_, is_named);
 }
 
 TemporaryDirectory::~TemporaryDirectory()
