@@ -3,10 +3,10 @@
 
 #include <array>
 
-#include "api/jobs/job_list.h"
 #include "api/jobs/job_messages.h"
 #include "api/jobs/packed_attributes.h"
 #include "api/jobs/server_mask.h"
+#include "api/jobs/single_job.h"
 #include "api/shared/features.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"

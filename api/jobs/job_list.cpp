@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "api/jobs/single_job.h"
 #include "api/shared/numbers.h"
 #include "api/shared/results.h"
 

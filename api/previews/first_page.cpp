@@ -1,4 +1,5 @@
 // The image of a job's first page, also from servers that have no call for it.
+#include "api/jobs/single_job.h"
 #include "api/previews/page_image.h"
 #include "api/shared/fallback.h"
 #include "api/shared/features.h"
@@ -28,7 +29,7 @@ TessaryResult render(TessarySessionHandle *session, const char *job_id, const Im
 TessaryResult from_raster_or_cache(TessarySessionHandle *session, const char *job_id, const ImageKind &kind, bool prefer_cache,
                                    Text &path, int32 *rotation)
 {
-    const auto value = [&](const char *key) { return job_value(session, job_id, key, trpc_blocking_JOBM_getJobAttribute); };
+    const auto value = [&](const char *key) { return job_value(session, job_id, key, trpc_blocking_JOBM_getJobAttribute).text; };
     Text cached = value("cached preview image");
     const Text cached_format = value("cached preview format");
     const Text cached_rotation = value("cached preview rotation");

@@ -1,6 +1,7 @@
 // Making a set of previews: a hidden duplicate of the job is ripped, and the images of its pages are saved with the job.
 #include <thread>
 
+#include "api/jobs/single_job.h"
 #include "api/previews/hidden_duplicate.h"
 #include "api/previews/page_image.h"
 #include "api/previews/recorded_sets.h"
@@ -50,7 +51,7 @@ void add_resolution(Order &order, PreviewSet &set)
 int64 pixels_of(const Order &order, const char *duplicate)
 {
     const auto pixels = [&](const char *key) {
-        return leading_number<int64>(job_value(order.session, duplicate, key).get()).value_or(0);
+        return leading_number<int64>(job_value(order.session, duplicate, key).text.get()).value_or(0);
     };
     const int64 height = pixels("OvPixelHeightOutputAttr");
     const int64 width = pixels("OvPixelWidthOutputAttr");

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "api/jobs/single_job.h"
 #include "api/shared/owned.h"
 #include "api/shared/payload.h"
 #include "api/shared/subscription.h"
@@ -11,7 +12,6 @@ using namespace zorp10;
 namespace {
 
 constexpr int32 backchannel_data = 68826;
-constexpr std::size_t longest_job_id = 63;
 
 struct Subscription {
     Subscriber<TessaryBackchannelEvent> subscriber;
@@ -26,7 +26,7 @@ void trpc_callback_DL_readResultBuffer(zorpcore_event *event, void *subscription
     Payload payload(*event);
     if (payload.at_end()) return;
     std::string job_id(payload.text());
-    if (job_id.size() > longest_job_id) return; // callbacks rely on that length, and a part of it might name another job
+    if (job_id.size() >= job_id_size) return; // callbacks rely on that length, and a part of it might name another job
 
     const auto &[subscriber, server] = *static_cast<const Subscription *>(subscription);
     const Text data = payload.at_end() ? Text() : new_text(payload.rest());
