@@ -59,7 +59,7 @@ AttributeList list_of(std::vector<Record> &records)
         if (Record *const first = std::exchange(first_with_key.at(record->key.get()), nullptr))
             list.add(std::move(first->key), std::move(first->value), first->locked, std::move(first->nested));
     }
-    return list.empty() ? nullptr : list.finish();
+    return list.finish_unless_empty();
 }
 
 class Reader {

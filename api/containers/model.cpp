@@ -19,10 +19,11 @@ TessaryContainerJobType type_named(const char *text)
 // Keys that begin with a full stop are kept free for other uses.
 std::optional<Children> children_in(const TessaryAttributes *attributes)
 {
-    const auto container = first_entry(attributes, container_key);
-    if (!container || !container->nested) return std::nullopt;
+    const TessaryAttributes *const listed = nested_of(attributes, container_key);
+    if (!listed) return std::nullopt;
+
     Children children;
-    for (const Attribute entry : Entries(container->nested))
+    for (const Attribute entry : Entries(listed))
         if (entry.key && entry.key[0] != '.' && entry.value) children.push_back({entry.key, entry.value});
     return children;
 }

@@ -44,7 +44,7 @@ TessaryResult replace_list(TessarySessionHandle *session, const char *container,
                            const Children &children)
 {
     const AttributeList list = container_attribute(type, children);
-    const TessaryAttributes *const old_entries = first_entry(before.attributes.get(), container_key)->nested;
+    const TessaryAttributes *const old_entries = nested_of(before.attributes.get(), container_key);
     const AttributeList old_list = ListBuilder().add(container_key, type, false, copy_of(old_entries)).finish();
 
     if (const TessaryResult dropped = drop_list(session, container); failed(dropped) || children.empty()) return dropped;

@@ -107,9 +107,8 @@ AttributeList deep_copy(const TessaryAttributes *list)
 {
     ListBuilder entries;
     for (const Attribute entry : Entries(list)) entries.add(entry.key, entry.value, false, deep_copy(entry.nested));
-    if (entries.empty()) return {};
-    AttributeList copy = entries.finish();
-    std::ranges::copy(elements(list->locked, copy->num_attributes), copy->locked); // the bytes, not just their truth
+    AttributeList copy = entries.finish_unless_empty();
+    if (copy) std::ranges::copy(elements(list->locked, copy->num_attributes), copy->locked); // the bytes, not just their truth
     return copy;
 }
 

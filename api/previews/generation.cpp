@@ -118,7 +118,7 @@ TessaryResult make_images(const Order &order, PreviewSet &set)
     return save_pages(order, duplicate.id(), count, set);
 }
 
-TessaryResult make_set(Order order, TessaryAttributes *job, PreviewSet set, Text &tag)
+TessaryResult make_set(Order order, const TessaryAttributes *job, PreviewSet set, Text &tag)
 {
     if (order.is_automatic()) add_resolution(order, set);
     uint32 seconds = 0, microseconds = 0;
