@@ -2,6 +2,7 @@
 
 #include "api/discovery/search.h"
 #include "api/discovery/addresses.h"
+#include "api/shared/results.h"
 #include "services/records.h"
 
 using namespace zorp10;
@@ -62,7 +63,7 @@ TessaryResult trpc_blocking_DISCOV_getQuarnListEx(int32 timeout_seconds, Tessary
     *num_quarns = 0;
     return run({timeout_seconds, usual_rate, ip_lo, ip_hi, {}, nbticket}, [=](const Found &found) {
         *num_quarns = static_cast<int32>(found.servers.size());
-        if (found.result != TESSARY_RESULT_OK) return;
+        if (failed(found.result)) return;
         *quarns = new_short_list(found.servers);
     });
 }

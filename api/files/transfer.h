@@ -8,6 +8,7 @@
 #include <sched.h>
 
 #include "api/shared/progress.h"
+#include "api/shared/results.h"
 #include "services/call.h"
 #include "services/ticket_id.h"
 
@@ -28,7 +29,7 @@ TessaryResult move_pieces(int64 total, TessaryNBTicket *ticket, Next next)
     int64 moved = 0;
     for (;;) {
         const Piece piece = next(moved);
-        bool ends = piece.result != TESSARY_RESULT_OK || piece.size < 1;
+        bool ends = failed(piece.result) || piece.size < 1;
         if (piece.size > 0) {
             moved += piece.size;
             if (!TicketId(ticket).report(0, percent_done(moved, total))) ends = true;

@@ -122,9 +122,9 @@ TessaryResult send_file(Sender &sender, const char *path, TessaryNBTicket *ticke
         if (sent > 0) size = read_piece(file.get(), buffer.get());
         if (size < 1) return {size < 0 ? TESSARY_RESULT_SYSTEM_ERROR : TESSARY_RESULT_OK, 0};
         const TessaryResult taken = sender.send(buffer.get(), sent, size);
-        return {taken, taken == TESSARY_RESULT_OK ? size : 0};
+        return {taken, failed(taken) ? 0 : size};
     });
-    return sender.pushes() && result == TESSARY_RESULT_OK ? sender.end_pushes() : result;
+    return sender.pushes() && !failed(result) ? sender.end_pushes() : result;
 }
 
 TessaryResult upload(bool push, TessarySessionHandle *session, const char *local_file, const char *remote_file,
