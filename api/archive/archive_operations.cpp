@@ -3,6 +3,7 @@
 #include "api/archive/child_list.h"
 #include "api/archive/container.h"
 #include "api/jobs/single_job.h"
+#include "api/shared/paths.h"
 #include "api/shared/results.h"
 
 using namespace zorp10;

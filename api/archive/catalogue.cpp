@@ -2,7 +2,9 @@
 #include "api/archive/attribute_file.h"
 #include "api/archive/directory.h"
 #include "api/shared/local_files.h"
+#include "api/shared/paths.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;

@@ -2,7 +2,6 @@
 
 #include <unordered_map>
 
-#include "api/archive/local_disk.h"
 #include "api/archive/progress.h"
 #include "api/containers/contents.h"
 #include "api/jobs/single_job.h"

@@ -6,6 +6,7 @@
 #include "api/archive/directory.h"
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;

@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include "api/shared/local_files.h"
+#include "api/shared/paths.h"
 
 namespace zorp10::archive {
 namespace {

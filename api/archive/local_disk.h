@@ -7,9 +7,6 @@
 
 #include <zorp10/common.h>
 
-#include "api/shared/paths.h"
-#include "api/shared/texts.h"
-
 namespace zorp10::archive {
 
 // Links count as what they lead to.

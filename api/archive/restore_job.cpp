@@ -5,6 +5,7 @@
 #include "api/jobs/single_job.h"
 #include "api/shared/paths.h"
 #include "api/shared/session.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;

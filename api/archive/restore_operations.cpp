@@ -4,6 +4,8 @@
 #include "api/archive/child_list.h"
 #include "api/archive/container.h"
 #include "api/archive/progress.h"
+#include "api/shared/paths.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;

@@ -1,5 +1,4 @@
 // The operations that list print servers.
-
 #include "api/discovery/search.h"
 #include "api/discovery/addresses.h"
 #include "api/shared/results.h"

@@ -2,7 +2,7 @@
 #include <array>
 #include <cstdlib>
 
-#include "api/job_actions/one_job.h"
+#include "api/job_actions/list_of_one.h"
 #include "api/jobs/single_job.h"
 #include "api/shared/attributes.h"
 #include "api/shared/results.h"
@@ -118,5 +118,5 @@ TessaryResult trpc_blocking_JOBM_performAction(TessarySessionHandle *session, ch
 TessaryResult trpc_blocking_JOBM_performActionForSingleJob(TessarySessionHandle *session, TessaryJobAction action,
                                                            const char *job_id, TessaryNBTicket *)
 {
-    return JOBM_performAction(session, OneJob(job_id), 1, action, nullptr);
+    return JOBM_performAction(session, ListOfOne(job_id), 1, action, nullptr);
 }

@@ -1,7 +1,7 @@
 // Putting a job before or after another, also on servers that only move jobs by a number of places.
 #include <optional>
 
-#include "api/job_actions/one_job.h"
+#include "api/job_actions/list_of_one.h"
 #include "api/shared/fallback.h"
 #include "api/shared/owned.h"
 #include "api/shared/results.h"
@@ -43,7 +43,7 @@ TessaryResult move_to_position(TessarySessionHandle *session, const char *job_id
     int32 places = *distance; // a job that is on the right side already stops short of the reference
     if (places > 0 && direction == after) --places;
     if (places < 0 && direction == before) ++places;
-    return places == 0 ? TESSARY_RESULT_OK : JOBM_moveJobsRelative(session, OneJob(job_id), 1, queue, places, nullptr);
+    return places == 0 ? TESSARY_RESULT_OK : JOBM_moveJobsRelative(session, ListOfOne(job_id), 1, queue, places, nullptr);
 }
 
 } // namespace

@@ -1,7 +1,7 @@
 // Taking a job back from the press and ripping it again, for which servers have no call.
 #include <thread>
 
-#include "api/job_actions/one_job.h"
+#include "api/job_actions/list_of_one.h"
 #include "api/shared/attributes.h"
 #include "api/shared/results.h"
 #include "api/shared/texts.h"
@@ -51,6 +51,6 @@ TessaryResult trpc_blocking_JOBM_recallAndRerip(TessarySessionHandle *session, c
 
     const TessaryResult released =
         settings ? trpc_blocking_JOBM_setJobAttributes(session, job_id, settings.get(), nullptr) : TESSARY_RESULT_OK;
-    const TessaryResult ripped = trpc_blocking_JOBM_performAction(session, OneJob(job_id), 1, TESSARY_JOBACTION_RIP, nullptr);
+    const TessaryResult ripped = trpc_blocking_JOBM_performAction(session, ListOfOne(job_id), 1, TESSARY_JOBACTION_RIP, nullptr);
     return first_failure(ripped, released);
 }

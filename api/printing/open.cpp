@@ -1,5 +1,4 @@
 // Opening a job. Every open also finds out anew how the connection's jobs get their data.
-
 #include "api/shared/credentials.h"
 #include "api/shared/features.h"
 #include "layers.h"

@@ -1,5 +1,5 @@
+// What has become of each job, on its way to the caller.
 #include "api/relocation/relocation.h"
-
 #include "api/shared/results.h"
 #include "api/shared/texts.h"
 
