@@ -128,10 +128,10 @@ TessaryResult trpc_blocking_INIT_getConnectionVersion(TessaryServerHandle *handl
                                                       char **transport, boolean *is_encrypted, TessaryNBTicket *)
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
-    zorp10::clear(protocol_name, transport);
+    clear(protocol_name, transport);
     const char *const other = tessary_is_pipe(handle) ? "pipe" : "socket";
-    zorp10::Text name = zorp10::new_text("trpc");
-    zorp10::new_text(read(handle->use_lpc) ? "lpc" : other).hand_to(transport);
+    Text name = new_text("trpc");
+    new_text(read(handle->use_lpc) ? "lpc" : other).hand_to(transport);
     name.hand_to(protocol_name);
     put(protocol_version, read(handle->trpc_version));
     put(is_encrypted, static_cast<boolean>(read(handle->encrypted) != 0));
@@ -147,7 +147,7 @@ TessaryResult trpc_blocking_INIT_getConnectedAddress(TessaryServerHandle *handle
     std::array<char, NI_MAXHOST> host{};
     if (getnameinfo(peer, length, host.data(), host.size(), nullptr, 0, NI_NUMERICHOST) != 0)
         return TESSARY_RESULT_HOST_NOT_FOUND;
-    zorp10::new_text(host.data()).hand_to(address);
+    new_text(host.data()).hand_to(address);
     return TESSARY_RESULT_OK;
 }
 
