@@ -91,6 +91,8 @@ try {
 
 bool request_went_out() { return BodyRun::innermost() && BodyRun::innermost()->went_out; }
 
+bool reply_brought_outputs() { return outputs_arrived; }
+
 void forbid_repetition()
 {
     if (BodyRun::innermost()) BodyRun::innermost()->repeatable = false;

@@ -181,6 +181,10 @@ Slot clocked(const Operation &, const Slot *arguments); // the retry layer of an
 bool request_went_out();  // since the body started, a call marked as not to be repeated reached the wire
 void forbid_repetition(); // whatever the result, this body isn't run again for this call
 
+// Whether this thread's latest remote call was answered with its outputs. Where the count of an array can't tell, this tells a
+// NULL that the server has sent from one that stayed.
+bool reply_brought_outputs();
+
 // From typed C functions to slots and back.
 template <class Result, class... Arguments>
 Result enter(Slot (*layer)(const Operation &, const Slot *), const Operation &operation, Arguments... arguments)

@@ -4,6 +4,7 @@
 #include "api/accounting/log_entries.h"
 #include "api/shared/attributes.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 
@@ -17,23 +18,16 @@ TessaryResult read_portion(TessarySessionHandle *session, int32 offset, LogEntri
     *portion.count_out() = -1; // so that silence can't pass for the end of the log
     const TessaryResult result =
         trpc_blocking_ACCT_getJobLogPortion(session, portion.out(), portion.count_out(), offset, portion_size, nullptr);
-    const bool came_as_counted = std::cmp_equal(portion.size(), portion.count());
-    return failed(result) || came_as_counted ? result : TESSARY_RESULT_PROTOCOL_ERROR;
+    return with_output(result, portion.is_whole());
 }
 
-bool is_of_job(const TessaryAttributes *entry, std::string_view job)
-{
-    const char *const id = value_of(entry, "ID");
-    return id && job == id;
-}
-
-TessaryResult collect_matches(TessarySessionHandle *session, std::string_view job, std::vector<LogEntry> &matches)
+TessaryResult collect_matches(TessarySessionHandle *session, const char *job, std::vector<LogEntry> &matches)
 {
     for (int32 offset = 0;; offset += portion_size) {
         LogEntries portion;
         const TessaryResult result = read_portion(session, offset, portion);
         for (TessaryAttributes *&entry : portion)
-            if (is_of_job(entry, job)) matches.push_back(take_entry(entry));
+            if (are_equal(value_of(entry, "ID"), job)) matches.push_back(take_entry(entry));
 
         if (result == TESSARY_RESULT_OFFSET_OUT_OF_RANGE) // the log is empty, or has ended with the last portion
             return offset == 0 ? TESSARY_RESULT_ITEM_NOT_FOUND : TESSARY_RESULT_OK;
@@ -61,9 +55,7 @@ TessaryResult trpc_blocking_ACCT_searchLogByJobID(TessarySessionHandle *handle, 
     std::vector<LogEntry> matches;
     if (const TessaryResult result = search(handle, JobID, matches); failed(result)) return result;
 
-    LogEntries found = LogEntries::of_zeros(matches.size());
-    std::ranges::transform(matches, found.begin(), &LogEntry::release);
-    found.hand_to(jobLogEntries, num_entries);
+    LogEntries::of(matches).hand_to(jobLogEntries, num_entries);
     return TESSARY_RESULT_OK;
 }
 

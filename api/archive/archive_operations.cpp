@@ -2,6 +2,8 @@
 #include "api/archive/archive_job.h"
 #include "api/archive/child_list.h"
 #include "api/archive/container.h"
+#include "api/jobs/single_job.h"
+#include "api/shared/paths.h"
 #include "api/shared/results.h"
 
 using namespace zorp10;
@@ -46,7 +48,7 @@ TessaryResult archive_without_children(TessarySessionHandle *session, const char
     if (!is_child) return archive_one(session, job_id, order, archive_name, ticket);
 
     forbid_repetition();
-    char duplicate[64] = "";
+    char duplicate[job_id_size] = "";
     if (const TessaryResult made = JOBM_duplicateJob(session, job_id, duplicate, nullptr); failed(made)) return made;
     return *duplicate ? archive_one(session, duplicate, order, archive_name, ticket) : TESSARY_RESULT_PROTOCOL_ERROR;
 }

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "api/archive/directory.h"
+#include "api/shared/local_files.h"
 #include "api/shared/numbers.h"
 
 namespace zorp10::archive {
@@ -58,7 +59,7 @@ AttributeList list_of(std::vector<Record> &records)
         if (Record *const first = std::exchange(first_with_key.at(record->key.get()), nullptr))
             list.add(std::move(first->key), std::move(first->value), first->locked, std::move(first->nested));
     }
-    return list.empty() ? nullptr : list.finish();
+    return list.finish_unless_empty();
 }
 
 class Reader {

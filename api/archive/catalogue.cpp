@@ -1,7 +1,10 @@
 // Which jobs lie archived in a local folder. No server is asked.
 #include "api/archive/attribute_file.h"
 #include "api/archive/directory.h"
+#include "api/shared/local_files.h"
+#include "api/shared/paths.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;
@@ -39,14 +42,9 @@ public:
     void hand_to(char ***titles_place, uint64 **times_place, char ***paths_place, int32 *count_place)
     {
         if (archives_.empty()) return;
-        auto titles = OwnedArray<char *>::of_zeros(size());
-        auto times = OwnedArray<uint64>::of_zeros(size());
-        auto paths = OwnedArray<char *>::of_zeros(size());
-        for (std::size_t i = 0; i < size(); ++i) {
-            titles[i] = archives_[i].title.release();
-            times[i] = archives_[i].time;
-            paths[i] = archives_[i].path.release();
-        }
+        auto titles = OwnedArray<char *>::of(archives_, &Archive::title);
+        auto times = OwnedArray<uint64>::of(archives_, &Archive::time);
+        auto paths = OwnedArray<char *>::of(archives_, &Archive::path);
         titles.hand_to(titles_place, count_place);
         times.hand_to(times_place);
         paths.hand_to(paths_place);

@@ -1,6 +1,7 @@
 #include "api/archive/child_list.h"
 
 #include "api/archive/directory.h"
+#include "api/shared/local_files.h"
 #include "api/shared/paths.h"
 
 namespace zorp10::archive {

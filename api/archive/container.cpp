@@ -2,9 +2,10 @@
 
 #include <unordered_map>
 
-#include "api/archive/local_disk.h"
 #include "api/archive/progress.h"
 #include "api/containers/contents.h"
+#include "api/jobs/single_job.h"
+#include "api/shared/texts.h"
 #include "services/call_terms.h"
 
 namespace zorp10::archive {
@@ -19,13 +20,6 @@ TessaryResult unless_refused(TessaryResult result)
     const bool is_unknown = is_unanswered(result) || result == TESSARY_RESULT_PROTOCOL_ERROR ||
                             result == TESSARY_RESULT_SYSTEM_ERROR || result == TESSARY_RESULT_INVALID_HANDLE;
     return is_unknown ? result : TESSARY_RESULT_OK;
-}
-
-TessaryResult read_value(TessarySessionHandle *session, const char *job_id, const char *key, Text &value)
-{
-    const TessaryResult result = JOBM_getJobAttribute(session, job_id, key, value.out(), nullptr);
-    if (failed(result)) value.reset();
-    return unless_refused(result);
 }
 
 void add_children(ContainerContents &contents, const containers::Children &children)
@@ -46,13 +40,6 @@ AttributeList attribute_of(const ContainerContents &contents, const Ids &childre
         (is_new ? list.emplace_back() : list[place->second]) = {contents.tags[i].c_str(), children[i].c_str()};
     }
     return containers::container_attribute(contents.type.c_str(), list);
-}
-
-std::vector<char *> pointers_to(Ids &ids)
-{
-    std::vector<char *> pointers;
-    for (std::string &id : ids) pointers.push_back(id.data());
-    return pointers;
 }
 
 // A merged document's source names its children too. Older servers can't change it.
@@ -78,18 +65,16 @@ TessaryResult read_children(TessarySessionHandle *session, const char *job_id, C
 
 TessaryResult read_type(TessarySessionHandle *session, const char *job_id, ContainerContents &contents)
 {
-    Text type;
-    const TessaryResult result = read_value(session, job_id, container_key, type);
+    const auto [result, type] = job_value(session, job_id, container_key);
     contents.type = type ? type.get() : "";
-    return result;
+    return unless_refused(result);
 }
 
 TessaryResult read_membership(TessarySessionHandle *session, const char *job_id, bool &is_child)
 {
-    Text container;
-    const TessaryResult result = read_value(session, job_id, child_key, container);
+    const auto [result, container] = job_value(session, job_id, child_key);
     is_child = container.get() != nullptr;
-    return result;
+    return unless_refused(result);
 }
 
 ContainerContents contents_in(const TessaryAttributes *attributes)

@@ -41,18 +41,18 @@ TessaryResult set_free(TessarySessionHandle *session, const char *job_id);
 class ContainerProgress {
 public:
     ContainerProgress(TessaryNBTicket *caller, const ContainerContents &contents)
-        : caller_(caller), jobs_(contents.children.size() + 1)
+        : caller_(caller), jobs_(std::ssize(contents.children) + 1)
     {
     }
 
     TessaryResult next_job(const std::function<TessaryResult(TessaryNBTicket *)> &start);
 
 private:
-    float32 percent() const { return static_cast<float32>(99.0 * static_cast<double>(ended_) / static_cast<double>(jobs_)); }
+    float32 percent() const { return percent_done(ended_, jobs_); }
 
     TessaryNBTicket *const caller_;
-    const std::size_t jobs_;
-    std::size_t ended_ = 0;
+    const int64 jobs_;
+    int64 ended_ = 0;
 };
 
 } // namespace zorp10::archive

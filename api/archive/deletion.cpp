@@ -6,6 +6,7 @@
 #include "api/archive/directory.h"
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;
@@ -42,7 +43,10 @@ private:
     }
 };
 
-TessaryResult remove_all_of(std::string_view path) { return remove_tree(path) ? TESSARY_RESULT_OK : TESSARY_RESULT_SYSTEM_ERROR; }
+TessaryResult remove_all_of(const std::string &path)
+{
+    return remove_tree(path) ? TESSARY_RESULT_OK : TESSARY_RESULT_SYSTEM_ERROR;
+}
 
 // The folder that all archives share stays.
 TessaryResult remove_on_server(TessarySessionHandle *transfers, const char *path)

@@ -10,6 +10,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "api/shared/paths.h"
 #include "zorpcore.h"
 
 namespace zorp10::archive {

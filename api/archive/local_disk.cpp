@@ -3,13 +3,40 @@
 #include <cerrno>
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
-#include "api/files/transfer.h"
+#include "api/shared/local_files.h"
 #include "api/shared/paths.h"
 
 namespace zorp10::archive {
 namespace {
+
+struct CloseFolder {
+    void operator()(DIR *folder) const { closedir(folder); }
+};
+using OpenFolder = std::unique_ptr<DIR, CloseFolder>;
+
+bool remove_entry(int parent, const char *name);
+
+// By descriptors, so that a folder which is swapped for a link meanwhile leads nowhere else.
+void empty_folder(int parent, const char *name)
+{
+    const int descriptor = openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (descriptor < 0) return;
+    const OpenFolder folder(fdopendir(descriptor));
+    if (!folder) close(descriptor);
+    while (const dirent *const entry = folder ? readdir(folder.get()) : nullptr)
+        if (is_plain_name(entry->d_name)) remove_entry(descriptor, entry->d_name);
+}
+
+bool remove_entry(int parent, const char *name)
+{
+    if (unlinkat(parent, name, 0) == 0 || errno == ENOENT || errno == ENOTDIR) return true;
+    empty_folder(parent, name);
+    return unlinkat(parent, name, AT_REMOVEDIR) == 0; // fails if anything in it was left
+}
 
 DirectoryEntry entry_in(DIR *directory, const char *name)
 {
@@ -25,7 +52,7 @@ DirectoryEntry entry_in(DIR *directory, const char *name)
 
 std::optional<Listing> list_directory(const std::string &path)
 {
-    const std::unique_ptr<DIR, int (*)(DIR *)> directory(opendir(path.c_str()), closedir);
+    const OpenFolder directory(opendir(path.c_str()));
     if (!directory) return std::nullopt;
     Listing listing;
     while (const dirent *const found = (errno = 0, readdir(directory.get()))) {
@@ -35,18 +62,6 @@ std::optional<Listing> list_directory(const std::string &path)
     }
     if (errno != 0) listing.whole = false;
     return listing;
-}
-
-std::optional<std::string> read_file(const std::string &path, std::size_t most)
-{
-    const LocalFile file = open_unbuffered(path.c_str(), "re");
-    if (!file) return std::nullopt;
-    struct stat status {};
-    if (fstat(fileno(file.get()), &status) != 0 || !S_ISREG(status.st_mode)) return "";
-    std::string bytes(std::min(static_cast<std::size_t>(status.st_size), most), '\0');
-    bytes.resize(std::fread(bytes.data(), 1, bytes.size(), file.get()));
-    if (std::ferror(file.get())) bytes.clear();
-    return bytes;
 }
 
 TessaryResult write_file(const std::string &path, std::string_view bytes, TessaryResult if_not_opened)
@@ -59,14 +74,20 @@ TessaryResult write_file(const std::string &path, std::string_view bytes, Tessar
 
 bool copy_file(const char *from, const std::string &to)
 {
-    const auto buffer = make_piece_buffer();
-    if (!buffer) throw std::bad_alloc();
+    constexpr std::size_t piece_size = 131072;
+    const auto buffer = std::make_unique_for_overwrite<char[]>(piece_size);
     LocalFile copy = open_unbuffered(to.c_str(), "we");
     const LocalFile original = open_unbuffered(from, "re");
     if (!copy || !original) return false;
     while (const std::size_t size = std::fread(buffer.get(), 1, piece_size, original.get()))
         if (std::fwrite(buffer.get(), 1, size, copy.get()) != size) return false;
     return !std::ferror(original.get()) && close_local(std::move(copy));
+}
+
+bool remove_tree(const std::string &path)
+{
+    const std::string entry = without_slashes(path); // with a final slash the system would follow a link
+    return is_plain_name(entry.substr(entry.rfind('/') + 1)) && remove_entry(AT_FDCWD, entry.c_str());
 }
 
 } // namespace zorp10::archive

@@ -9,11 +9,6 @@
 
 namespace zorp10::archive {
 
-constexpr bool is_blank(const char *text) { return !text || !*text; }
-
-inline std::string with_slash(std::string path) { return path.ends_with('/') ? path : path + '/'; }
-inline std::string without_slashes(const std::string &path) { return path.substr(0, path.find_last_not_of('/') + 1); }
-
 // Links count as what they lead to.
 struct DirectoryEntry {
     enum class Kind { directory, file, unknown }; // a file is anything else whose status can be read
@@ -32,13 +27,14 @@ struct Listing {
 // Nothing, and errno says why: it can't be opened.
 std::optional<Listing> list_directory(const std::string &path);
 
-// Nothing: it can't be opened. One that can't be read is empty.
-std::optional<std::string> read_file(const std::string &path, std::size_t most = std::string::npos);
-
 // Replaces a file of that name.
 TessaryResult write_file(const std::string &path, std::string_view bytes,
                          TessaryResult if_not_opened = TESSARY_RESULT_SYSTEM_ERROR);
 
 bool copy_file(const char *from, const std::string &to);
+
+// Removes a file, or a folder with all in it, and follows no link. What isn't there is no failure. False: something is
+// left, or the path is empty, the root, or ends in "." or "..".
+bool remove_tree(const std::string &path);
 
 } // namespace zorp10::archive

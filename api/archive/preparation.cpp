@@ -13,7 +13,7 @@ TessaryResult Preparation::request(TessarySessionHandle *session, const char *jo
                                                archive_name.out(), order.full, ticket);
 }
 
-bool Preparation::has_file_list() const { return std::ssize(server_names_) == count_ && std::ssize(client_names_) == count_; }
+bool Preparation::has_file_list() const { return server_names_.is_whole() && client_names_.is_whole(); }
 
 std::vector<Preparation::File> Preparation::files() const
 {

@@ -5,9 +5,6 @@
 
 namespace zorp10::archive {
 
-// For a step that is all there is to wait for.
-inline constexpr Window whole_progress{.from = 0, .to = 99, .refusals = Window::Refusals::to_trace};
-
 inline constexpr float32 fine_steps = 0.1F; // of a step's own percentage between two reports
 
 // The progress of several files, each with the share that its size gives it.
@@ -32,10 +29,7 @@ public:
     }
 
 private:
-    float32 percent() const
-    {
-        return total_ > 0 ? static_cast<float32>(end_ * static_cast<double>(done_) / static_cast<double>(total_)) : 0;
-    }
+    float32 percent() const { return percent_done(done_, total_, end_); }
 
     TessaryNBTicket *const caller_;
     const int64 total_;

@@ -9,6 +9,7 @@
 #include "api/archive/progress.h"
 #include "api/shared/paths.h"
 #include "api/shared/session.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;
@@ -55,7 +56,7 @@ private:
     const std::string entry_; // without the final slash, with which the system would follow a link
 };
 
-bool is_source(const Preparation::File &file) { return file.name && std::string_view(file.name) == source_file; }
+bool is_source(const Preparation::File &file) { return are_equal(file.name, source_file); }
 bool is_measured(const Preparation::File &file) { return !file.name || !std::string_view(file.name).ends_with(".00C"); }
 
 TessaryResult fetch_all_but_source(Session &transfers, const Preparation &prepared, const WorkingDirectory &directory,

@@ -2,8 +2,10 @@
 #include "api/archive/directory.h"
 #include "api/archive/encodings.h"
 #include "api/archive/progress.h"
+#include "api/jobs/single_job.h"
 #include "api/shared/paths.h"
 #include "api/shared/session.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;
@@ -68,7 +70,7 @@ struct Whereabouts {
         if (!failed(result)) result = get(title_key, title);
         if (!is_utf8) return result;
         title_key = "utf8title";
-        if (failed(get(title_key, title))) title.reset();
+        title = job_value(session, job_id, title_key).text;
         return result;
     }
 };

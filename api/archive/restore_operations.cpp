@@ -3,8 +3,9 @@
 
 #include "api/archive/child_list.h"
 #include "api/archive/container.h"
-#include "api/archive/new_job.h"
 #include "api/archive/progress.h"
+#include "api/shared/paths.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;
@@ -47,7 +48,7 @@ private:
     TessaryResult restore(const char *source, char **new_id)
     {
         const TessaryResult result = progress_.next_job([&](TessaryNBTicket *inner) { return start_(source, new_id, inner); });
-        return with_job(result, *new_id);
+        return with_output(result, !is_blank(*new_id));
     }
 
     TessarySessionHandle *const session_;
@@ -143,7 +144,7 @@ TessaryResult trpc_blocking_JOBM_unarchiveFromClientWithAction2(TessarySessionHa
     const TessaryResult ended = run_step(nbticket, {.window = whole_progress}, [&](TessaryNBTicket *inner) {
         return JOBM_unarchiveFromPath2(session, true, path, job.out(), utf8_path, inner);
     });
-    if (const TessaryResult restored = with_job(ended, job.get()); failed(restored)) return restored;
+    if (const TessaryResult restored = with_output(ended, !is_blank(job.get())); failed(restored)) return restored;
     const TessaryResult result = JOBM_performActionForSingleJob(session, action, job.get(), nullptr);
     job.hand_to(job_id);
     return result;

@@ -1,4 +1,5 @@
 // Years with four digits, and the time of day of any server.
+#include "api/server/information.h"
 #include "api/shared/fallback.h"
 #include "api/shared/owned.h"
 #include "api/shared/results.h"
@@ -14,8 +15,7 @@ constexpr int32 last_year = first_year + 99;
 TessaryResult time_from_information(TessaryServerHandle *server, uint32 *seconds, uint32 *microseconds)
 {
     Owned<TessaryServerInfo> info;
-    if (const TessaryResult result = trpc_blocking_SERVER_getInfo(server, info.out(), nullptr); failed(result)) return result;
-    if (!info) return TESSARY_RESULT_PROTOCOL_ERROR;
+    if (const TessaryResult result = read_server_info(server, info.out()); failed(result)) return result;
     put(seconds, static_cast<uint32>(info->epoch_time));
     put(microseconds, 0);
     return TESSARY_RESULT_OK;

@@ -5,8 +5,9 @@
 
 #include "api/connection/connection.h"
 #include "api/connection/connection_record.h"
+#include "api/connection/debug_trace.h"
 #include "api/shared/owned.h"
-#include "core/debug.h"
+#include "api/shared/results.h"
 #include "layers.h"
 #include "services/ticket_id.h"
 
@@ -41,7 +42,7 @@ TessaryResult attempt_until_connected(const Connecting &connecting)
         // A signal from an earlier connection. The next one's first signal has to be noticed, whenever it comes.
         if (connecting.record) osa_mutex_trytake(connecting.record->fbsignal);
         result = init_connect_once(connecting);
-        if (result == TESSARY_RESULT_OK || is_refusal(result) || nb_is_canceled(connecting.ticket)) break;
+        if (!failed(result) || is_refusal(result) || nb_is_canceled(connecting.ticket)) break;
     }
     return result;
 }
@@ -103,11 +104,11 @@ TessaryResult stay_connected(Connecting &connecting)
             DEBUG_TRACE("init_connect: auto_reconnect: we have been canceled...\n");
             return TESSARY_RESULT_CANCELED;
         }
-        if (result != TESSARY_RESULT_OK && is_given_up(connecting)) { // all that is left to come is the disconnect
+        if (failed(result) && is_given_up(connecting)) { // all that is left to come is the disconnect
             nb_block_until_canceled(connecting.ticket);
             break;
         }
-        if (result != TESSARY_RESULT_OK) {
+        if (failed(result)) {
             DEBUG_TRACE("init_connect: auto_reconnect: exceeded max retries...\n");
             return is_refusal(result) ? result : TESSARY_RESULT_TIMEOUT;
         }
@@ -158,7 +159,7 @@ TessaryResult keep_connected(Connecting connecting)
     DEBUG_TRACE("init_connect: auto_reconnect: FINAL: disconnecting (osh=%p, tshx=%p)...\n", static_cast<void *>(handle),
                 static_cast<void *>(record));
     const TessaryResult closed = end_kept_connection(handle, connecting.ticket);
-    if (closed != TESSARY_RESULT_OK) return closed; // the application can still disconnect it
+    if (failed(closed)) return closed; // the application can still disconnect it
     DEBUG_TRACE("init_connect: auto_reconnect: FINAL: freeing server handle (%p)...\n", static_cast<void *>(handle));
     write(*connecting.handle_out, nullptr);
     return ended;

@@ -7,8 +7,9 @@
 
 #include "api/connection/connection.h"
 #include "api/connection/connection_record.h"
+#include "api/connection/debug_trace.h"
 #include "api/shared/credentials.h"
-#include "core/debug.h"
+#include "api/shared/results.h"
 #include "layers.h"
 #include "services/call_terms.h"
 
@@ -138,7 +139,7 @@ TessaryResult Attempt::run()
         return failure_of(uid);
     }
     const TessaryResult result = set_up(uid, version);
-    if (result != TESSARY_RESULT_OK) close();
+    if (failed(result)) close();
     return result;
 }
 
@@ -202,7 +203,7 @@ try {
     if (!passes_probes() || is_too_old(version)) return TESSARY_RESULT_CONNECTION_FAILED;
     DEBUG_TRACE("CHECKPOINT 7...\n");
     const TessaryResult result = log_in(connecting_, handle_);
-    return result == TESSARY_RESULT_OK ? finish() : result;
+    return failed(result) ? result : finish();
 } catch (const std::bad_alloc &) {
     return TESSARY_RESULT_SYSTEM_ERROR; // like any failure, it has to close the transport
 }
@@ -210,8 +211,7 @@ try {
 // What the application switched on with INIT_encrypt holds for the next connection too. False: the server refuses.
 bool Attempt::ask_for_encryption()
 {
-    if (connecting_.record && read(handle_->encrypted))
-        return trpc_blocking_INIT_encrypt(handle_, connecting_.ticket) == TESSARY_RESULT_OK;
+    if (connecting_.record && read(handle_->encrypted)) return !failed(trpc_blocking_INIT_encrypt(handle_, connecting_.ticket));
     if (read(handle_->trpc_version) >= 12) write(handle_->encrypted, 0);
     return !read(handle_->encrypted) || con_seal_events(read(handle_->uid), 1) >= 0; // older versions begin encrypted
 }
@@ -274,7 +274,7 @@ TessaryResult init_connect_once(const Connecting &connecting)
     const TessaryResult result = Attempt(connecting, made ? made.get() : connecting.handle).run();
     DEBUG_TRACE("CHECKPOINT 17 (result=%d)...\n", result);
     // No sooner: a failure would free it under the threads that have seen it, and their disconnect under the attempt.
-    if (made && result == TESSARY_RESULT_OK) std::atomic_ref(*connecting.handle_out) = made.release();
+    if (made && !failed(result)) std::atomic_ref(*connecting.handle_out) = made.release();
     return result;
 }
 

@@ -5,8 +5,9 @@
 
 #include "api/connection/connection.h"
 #include "api/connection/connection_record.h"
+#include "api/connection/debug_trace.h"
 #include "api/shared/credentials.h"
-#include "core/debug.h"
+#include "api/shared/results.h"
 #include "layers.h"
 #include "services/call_terms.h"
 
@@ -198,7 +199,7 @@ TessaryResult trpc_blocking_INIT_disconnectFromServer(TessaryServerHandle *handl
 TessaryResult trpc_blocking_INIT_disconnect(TessaryServerHandle *handle, TessaryNBTicket *ticket)
 {
     const TessaryResult result = init_disconnect_ex(&handle, ticket);
-    if (result != TESSARY_RESULT_OK || !handle) return result;
+    if (failed(result) || !handle) return result;
     DEBUG_TRACE("INIT_disconnect: freeing server handle (%p)...\n", static_cast<void *>(handle));
     tessary_core_free(handle);
     return result;

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "api/connection/connection.h"
+#include "api/connection/debug_trace.h"
 #include "api/connection/service_call.h"
 #include "api/shared/credentials.h"
 #include "api/shared/fallback.h"
@@ -12,7 +13,7 @@
 #include "api/shared/owned.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
-#include "core/debug.h"
+#include "api/shared/texts.h"
 #include "layers.h"
 #include "services/call_terms.h"
 
@@ -48,7 +49,7 @@ bool offers_printing(TessaryServerHandle *handle)
 bool tells_of_itself(TessaryServerHandle *handle)
 {
     Owned<TessaryServerInfo, SERVER_freeInfo> info;
-    const bool told = SERVER_getInfo(handle, info.out(), nullptr) == TESSARY_RESULT_OK;
+    const bool told = !failed(SERVER_getInfo(handle, info.out(), nullptr));
     if (!told) tessary_trace1(__FILE__, __LINE__, "FULLTRPC: SERVER_getInfo missing\n");
     return told;
 }
@@ -57,7 +58,7 @@ bool tells_of_itself(TessaryServerHandle *handle)
 bool has_full_device(TessaryServerHandle *handle)
 {
     Owned<TessaryDeviceInfo, DEV_freeInfo> info;
-    const bool told = DEV_getInfo(handle, 0, info.out(), nullptr) == TESSARY_RESULT_OK;
+    const bool told = !failed(DEV_getInfo(handle, 0, info.out(), nullptr));
     if (!told) tessary_trace1(__FILE__, __LINE__, "FULLTRPC: DEV_getInfo missing\n");
     const std::string_view name(info && info->device_name ? info->device_name : "");
     const std::string_view pretty_name(info && info->pretty_name ? info->pretty_name : "");
@@ -72,7 +73,7 @@ bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, S
     if (read(handle->trpc_version) < 11) return false;
     const TessaryResult ready = INIT_serverIsReady(handle, nullptr);
     if (ready == TESSARY_RESULT_BUSY) tessary_trace1(__FILE__, __LINE__, "FULLTRPC: server is not finished starting yet.\n");
-    if (ready != TESSARY_RESULT_OK) return false;
+    if (failed(ready)) return false;
 
     if (!offers("JOBM_openSession", handle, JOBM_openSession, JOBM_closeSession) ||
         !offers("ACCT_openSession", handle, ACCT_openSession, ACCT_closeSession) ||
@@ -81,7 +82,7 @@ bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, S
         return false;
 
     const Features features(handle);
-    if (features.result() != TESSARY_RESULT_OK) {
+    if (failed(features.result())) {
         tessary_trace1(__FILE__, __LINE__, "FULLTRPC: FEAT_getFeatureList returns error %d\n", features.result());
         return false;
     }
@@ -92,14 +93,13 @@ bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, S
 bool always_check_certain_features(TessaryServerHandle *handle, ServerTraits &traits)
 {
     const Features features(handle);
-    if (features.result() != TESSARY_RESULT_OK) {
+    if (failed(features.result())) {
         tessary_trace1(__FILE__, __LINE__, "INIT (ACCF): FEAT_getFeatureList returns error %d\n", features.result());
         return features.result() == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
     }
     if (features.has("rip and hold generates new job", "no")) traits.rip_hold_new_job = 0;
     if (!features.has("FEAT_VKT_ARCHIVE_BUG_FIXED")) return true;
-    const char *const forced = std::getenv("TESSAMRY_ARCHIVE_WORKAROUND_FORCE");
-    if (forced && *forced)
+    if (!is_blank(std::getenv("TESSAMRY_ARCHIVE_WORKAROUND_FORCE")))
         std::fputs("vkt archive bug workaround is not needed, but it is forced by env var\n", stderr);
     else
         traits.archive_workaround = 0;
@@ -130,7 +130,7 @@ void process_connection_username(TessaryServerHandle *handle)
     TessaryAuthType auth_type = TESSARY_AUTH_TYPE_NONE;
     const TessaryResult result =
         AUTH_getAuthIDEx(handle, user.c_str(), domain_name, type, nullptr, name.out(), &auth_type, nullptr);
-    if (result != TESSARY_RESULT_OK) {
+    if (failed(result)) {
         tessary_trace1(__FILE__, __LINE__, "process_connection_username: AUTH_getAuthIDEx: result=[ %d ]\n", result);
     } else if (name) {
         set_credentials(handle, name.get(), credentials.password.get());
@@ -141,7 +141,7 @@ void process_connection_username(TessaryServerHandle *handle)
 // "guest" stands in for the name of a connection on which nobody logs in.
 bool is_login(const ConnectSettings &settings, const char *username)
 {
-    return username && *username && (settings.username || std::strcmp(username, "guest") != 0);
+    return !is_blank(username) && (settings.username || std::strcmp(username, "guest") != 0);
 }
 
 TessaryResult result_of_login(int32 answer)
@@ -172,7 +172,7 @@ TessaryResult log_in(const Connecting &connecting, TessaryServerHandle *handle)
     const auto verify_utf8 = [&] { return AUTH_verifyPasswordUTF8(handle, username, password, nullptr); };
     const TessaryResult answer = connecting.settings.utf8 ? with_fallback(verify_utf8, verify) : verify();
     DEBUG_TRACE("CHECKPOINT 10...\n");
-    if (answer != TESSARY_RESULT_OK)
+    if (failed(answer))
         tessary_trace1(__FILE__, __LINE__, "AUTH_verifyPassword (%s,%s,%s): returned %d\n", connecting.settings.hostname,
                        username, masked, answer);
     return result_of_login(answer);

@@ -4,11 +4,12 @@
 #include <netinet/in.h>
 
 #include "api/connection/service_call.h"
+#include "api/shared/results.h"
 #include "layers.h"
 #include "services/call_terms.h"
 #include "services/waiting.h"
 
-using zorp10::read;
+using namespace zorp10;
 
 namespace {
 
@@ -33,14 +34,13 @@ TessaryResult check(TessaryServerHandle *watched, TessaryServerHandle *second, i
     // The oldest protocol has no ping.
     if (second->trpc_version < 2) {
         int32 classes = 0;
-        const zorp10::CallTerms terms(second, {.seconds = timeout_seconds});
-        const TessaryResult result = AUTH_getNumClasses(second, &classes, nullptr);
-        return result == TESSARY_RESULT_OK ? result : TESSARY_RESULT_HOST_UNREACHABLE;
+        const CallTerms terms(second, {.seconds = timeout_seconds});
+        return failed(AUTH_getNumClasses(second, &classes, nullptr)) ? TESSARY_RESULT_HOST_UNREACHABLE : TESSARY_RESULT_OK;
     }
     // A ping would wake it.
     if (read(watched->trpc_version) > 14 && check_monitor_host_status(second->uid)) return TESSARY_RESULT_OK;
 
-    const int32 code = zorp10::service_call(second, "trpc_ping", nullptr, timeout_seconds, ticket);
+    const int32 code = service_call(second, "trpc_ping", nullptr, timeout_seconds, ticket);
     if (code >= 0) return TESSARY_RESULT_OK;
     tessary_trace1(__FILE__, __LINE__, "INIT_monitorServer: trpc_call returns error %d\n", code);
     if (code == ZORPCORE_CANCELLED) return TESSARY_RESULT_CANCELED;
@@ -62,13 +62,13 @@ TessaryResult trpc_blocking_INIT_monitorServer(TessaryServerHandle *handle, int3
     const char *const protocol = tessary_is_tls(handle) ? "trpc/ssl" : "trpc";
     TessaryServerHandle second{};
     const int32 connect_timeout = std::clamp(timeout_seconds, shortest_connect, longest_connect);
-    if (INIT_connectToNonStandardServer(read(handle->hostname), nullptr, nullptr, protocol, port_of(handle), -1, connect_timeout,
-                                        &second, nullptr) != TESSARY_RESULT_OK)
+    if (failed(INIT_connectToNonStandardServer(read(handle->hostname), nullptr, nullptr, protocol, port_of(handle), -1,
+                                               connect_timeout, &second, nullptr)))
         return TESSARY_RESULT_HOST_UNREACHABLE;
 
     TessaryResult result = TESSARY_RESULT_OK;
-    while (result == TESSARY_RESULT_OK) {
-        zorp10::pause(poll_seconds, nbticket);
+    while (!failed(result)) {
+        pause(poll_seconds, nbticket);
         result = nb_is_canceled(nbticket) ? TESSARY_RESULT_CANCELED : check(handle, &second, timeout_seconds, nbticket);
     }
     INIT_disconnectFromServer(&second, nullptr);

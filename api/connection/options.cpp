@@ -1,18 +1,17 @@
 // The settings of one connection, and what can be asked about it.
 #include <array>
-#include <cstring>
 
 #include <netdb.h>
 
 #include "api/connection/service_call.h"
 #include "api/shared/credentials.h"
 #include "api/shared/owned.h"
+#include "api/shared/results.h"
+#include "api/shared/texts.h"
 #include "layers.h"
 #include "services/call_terms.h"
 
-using zorp10::put;
-using zorp10::read;
-using zorp10::write;
+using namespace zorp10;
 
 namespace {
 
@@ -22,7 +21,7 @@ constexpr int32 no_thread_left = -7249;
 
 int32 ask_server(TessaryServerHandle *handle, const char *name, TessaryNBTicket *ticket)
 {
-    return zorp10::service_call(handle, name, nullptr, zorp10::time_limit(handle), ticket);
+    return service_call(handle, name, nullptr, time_limit(handle), ticket);
 }
 
 // Both sides have to change together, so a server that refuses leaves everything as it is.
@@ -40,8 +39,7 @@ bool server_is_in_this_process(TessaryServerHandle *handle)
 {
     if (!init_he_is_me(handle)) return false;
     const auto test = reinterpret_cast<char *(*)()>(trpc_lpc_lookup("trpc_server_lpc_test"));
-    const char *const answer = test ? test() : nullptr;
-    return answer && std::strcmp(answer, TRPC_SERVER_LPC_ANSWER) == 0;
+    return test && are_equal(test(), TRPC_SERVER_LPC_ANSWER);
 }
 
 } // namespace
@@ -130,10 +128,10 @@ TessaryResult trpc_blocking_INIT_getConnectionVersion(TessaryServerHandle *handl
                                                       char **transport, boolean *is_encrypted, TessaryNBTicket *)
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
-    zorp10::clear(protocol_name, transport);
+    clear(protocol_name, transport);
     const char *const other = tessary_is_pipe(handle) ? "pipe" : "socket";
-    zorp10::Text name = zorp10::new_text("trpc");
-    zorp10::new_text(read(handle->use_lpc) ? "lpc" : other).hand_to(transport);
+    Text name = new_text("trpc");
+    new_text(read(handle->use_lpc) ? "lpc" : other).hand_to(transport);
     name.hand_to(protocol_name);
     put(protocol_version, read(handle->trpc_version));
     put(is_encrypted, static_cast<boolean>(read(handle->encrypted) != 0));
@@ -149,7 +147,7 @@ TessaryResult trpc_blocking_INIT_getConnectedAddress(TessaryServerHandle *handle
     std::array<char, NI_MAXHOST> host{};
     if (getnameinfo(peer, length, host.data(), host.size(), nullptr, 0, NI_NUMERICHOST) != 0)
         return TESSARY_RESULT_HOST_NOT_FOUND;
-    zorp10::new_text(host.data()).hand_to(address);
+    new_text(host.data()).hand_to(address);
     return TESSARY_RESULT_OK;
 }
 
@@ -163,7 +161,7 @@ TessaryResult trpc_blocking_INIT_reviseConnection(TessaryServerHandle *handle, c
     const auto verify =
         record && read(record->utf8_requested) ? trpc_blocking_AUTH_verifyPasswordUTF8 : trpc_blocking_AUTH_verifyPassword;
     const TessaryResult result = verify(handle, new_username, new_password, nullptr);
-    if (result == TESSARY_RESULT_OK) zorp10::set_credentials(handle, new_username, new_password);
+    if (!failed(result)) set_credentials(handle, new_username, new_password);
     return result;
 }
 
@@ -173,8 +171,8 @@ TessaryResult trpc_blocking_INIT_setClientVersion(TessaryServerHandle *handle, c
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
     tshx *const record = tessary_get_tshx(handle);
     if (!record) return TESSARY_RESULT_GENERAL_FAILURE;
-    if (client_key) zorp10::replace_text(record->client_key, client_key);
-    if (client_version) zorp10::replace_text(record->client_version, client_version);
+    if (client_key) replace_text(record->client_key, client_key);
+    if (client_version) replace_text(record->client_version, client_version);
     return TESSARY_RESULT_OK;
 }
 
@@ -194,7 +192,7 @@ TessaryResult trpc_blocking_INIT_enableDumpFile(TessaryServerHandle *handle, con
     if (!record) return TESSARY_RESULT_INVALID_HANDLE;
     const char *const wanted = target ? target : trpc_tessary_global_get_dumpfile();
     if (!wanted) return TESSARY_RESULT_FILE_NOT_FOUND;
-    zorp10::replace_text(record->dump_file, wanted);
+    replace_text(record->dump_file, wanted);
     return TESSARY_RESULT_OK;
 }
 
@@ -202,6 +200,6 @@ TessaryResult trpc_blocking_INIT_disableDumpFile(TessaryServerHandle *handle)
 {
     tshx *const record = tessary_get_tshx(handle);
     if (!record) return TESSARY_RESULT_INVALID_HANDLE;
-    zorp10::replace_text(record->dump_file, nullptr);
+    replace_text(record->dump_file, nullptr);
     return TESSARY_RESULT_OK;
 }

@@ -1,11 +1,13 @@
 // Whether a connection can be used, and whether the server behind it is ready.
+#include "api/connection/debug_trace.h"
 #include "api/connection/service_call.h"
-#include "services/waiting.h"
-#include "core/debug.h"
+#include "api/shared/results.h"
 #include "layers.h"
 #include "services/call_terms.h"
+#include "services/connection_state.h"
+#include "services/waiting.h"
 
-using zorp10::read;
+using namespace zorp10;
 
 namespace {
 
@@ -17,7 +19,7 @@ bool is_usable(TessaryServerHandle *handle)
 {
     if (!handle || read(handle->self) != handle) return false;
     tshx *const record = tessary_get_tshx(handle);
-    return record && read(record->fubar) == 0;
+    return record && read(record->fubar) == connected;
 }
 
 struct ConnectProgress {
@@ -50,7 +52,7 @@ TessaryResult trpc_blocking_INIT_handleIsValid(TessaryServerHandle *handle, Tess
 TessaryResult trpc_blocking_INIT_serverIsReady(TessaryServerHandle *handle, TessaryNBTicket *nbticket)
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
-    const int32 code = zorp10::service_call(handle, "are_all_services_ready", nullptr, zorp10::time_limit(handle), nbticket);
+    const int32 code = service_call(handle, "are_all_services_ready", nullptr, time_limit(handle), nbticket);
     switch (code) {
     case all_services_ready: return TESSARY_RESULT_OK;
     case services_starting: return TESSARY_RESULT_BUSY;
@@ -74,9 +76,9 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
         TessaryServerHandle *const current = connect.connected ? read(*handle) : nullptr;
         if (is_usable(current)) {
             const TessaryResult ready = trpc_blocking_INIT_serverIsReady(current, nbticket);
-            if (ready == TESSARY_RESULT_OK) return ready;
+            if (!failed(ready)) return ready;
             tessary_trace1(__FILE__, __LINE__, "INIT_waitForServerReady (iter %d): server is not ready (%d)\n", iteration, ready);
-            zorp10::pause(1, nbticket);
+            pause(1, nbticket);
         } else if (connect_nbticket) {
             DEBUG_TRACE("INIT_waitForServerReady (iter %d): server handle is not valid, waiting for NB progress...\n", iteration);
             if (connect_canceled) return TESSARY_RESULT_CANCELED;
@@ -89,7 +91,7 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
             tessary_trace1(__FILE__, __LINE__,
                            "INIT_waitForServerReady (iter %d): server handle is not valid, and no connect nbticket!\n",
                            iteration);
-            zorp10::pause(2, nbticket);
+            pause(2, nbticket);
         }
     }
     return TESSARY_RESULT_CANCELED;

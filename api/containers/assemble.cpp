@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "api/containers/steps.h"
+#include "api/jobs/single_job.h"
 #include "api/shared/results.h"
 #include "api/shared/same_connection.h"
 #include "api/shared/session.h"
@@ -13,7 +14,7 @@ namespace {
 
 TessaryResult read_id(TessarySessionHandle *job, Text &id)
 {
-    char buffer[64] = "";
+    char buffer[job_id_size] = "";
     if (const TessaryResult read = DL_getJobID(job, buffer, nullptr); failed(read)) return read;
     id = new_text(buffer);
     return *id ? TESSARY_RESULT_OK : TESSARY_RESULT_PROTOCOL_ERROR;

@@ -1,6 +1,7 @@
 // Claiming jobs for a container against other clients.
 #include "api/containers/steps.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::containers;
@@ -15,7 +16,7 @@ TessaryResult check_free(TessarySessionHandle *session, const char *job, const c
     Text container;
     const TessaryResult read = JOBM_getJobAttribute(session, job, child_key, container.out(), nullptr);
     if (!is_conclusive(read)) return read;
-    const bool is_free = !container || !*container || (own_container && std::string_view(own_container) == container.get());
+    const bool is_free = is_blank(container.get()) || are_equal(container.get(), own_container);
     return is_free ? TESSARY_RESULT_OK : TESSARY_RESULT_BUSY;
 }
 

@@ -1,5 +1,7 @@
 #include "api/containers/model.h"
 
+#include "api/shared/texts.h"
+
 namespace zorp10::containers {
 
 const char *text_of(TessaryContainerJobType type)
@@ -10,17 +12,18 @@ const char *text_of(TessaryContainerJobType type)
 TessaryContainerJobType type_named(const char *text)
 {
     for (const TessaryContainerJobType type : {TESSARY_CJTYPE_MERGE_DOC, TESSARY_CJTYPE_BATCH_LIST})
-        if (text && std::string_view(text) == text_of(type)) return type;
+        if (are_equal(text, text_of(type))) return type;
     return TESSARY_CJTYPE_ORIGINAL;
 }
 
 // Keys that begin with a full stop are kept free for other uses.
 std::optional<Children> children_in(const TessaryAttributes *attributes)
 {
-    const auto container = first_entry(attributes, container_key);
-    if (!container || !container->nested) return std::nullopt;
+    const TessaryAttributes *const listed = nested_of(attributes, container_key);
+    if (!listed) return std::nullopt;
+
     Children children;
-    for (const Attribute entry : Entries(container->nested))
+    for (const Attribute entry : Entries(listed))
         if (entry.key && entry.key[0] != '.' && entry.value) children.push_back({entry.key, entry.value});
     return children;
 }
@@ -36,12 +39,8 @@ void hand_over(const Children &children, char ***child_ids, char ***child_tags, 
 {
     clear(child_ids, child_tags, child_count);
     if (children.empty()) return;
-    auto ids = OwnedArray<char *>::of_zeros(children.size());
-    auto tags = OwnedArray<char *>::of_zeros(children.size());
-    for (std::size_t i = 0; i < children.size(); ++i) {
-        ids[i] = new_text(children[i].id).release();
-        tags[i] = new_text(children[i].tag).release();
-    }
+    auto ids = OwnedArray<char *>::of(children, [](const Child &child) { return new_text(child.id); });
+    auto tags = OwnedArray<char *>::of(children, [](const Child &child) { return new_text(child.tag); });
     ids.hand_to(child_ids, child_count);
     tags.hand_to(child_tags);
 }

@@ -2,8 +2,10 @@
 
 #include <cstdio>
 
+#include "api/jobs/single_job.h"
 #include "api/settings/scope_keys.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 namespace zorp10::containers {
 
@@ -35,8 +37,8 @@ Settings &Settings::capture(TessarySessionHandle *session, const char *scope, co
     OwnedArray<char *> keys;
     get_interesting_keys2(session->server_handle, keys.out(), nullptr, keys.count_out(), scope);
     for (const char *const key : keys) {
-        Text value;
-        if (!key || failed(JOBM_getJobAttribute(session, job_id, key, value.out(), nullptr)) || !value || !*value) continue;
+        const Text value = key ? job_value(session, job_id, key).text : nullptr;
+        if (is_blank(value.get())) continue;
         if (std::ranges::find(settings_, key, &Setting::key) == settings_.end()) settings_.push_back({key, value.get()});
     }
     return *this;

@@ -5,6 +5,7 @@
 #include "api/containers/reports.h"
 #include "api/containers/source.h"
 #include "api/containers/steps.h"
+#include "api/jobs/single_job.h"
 #include "api/shared/results.h"
 
 using namespace zorp10;
@@ -27,9 +28,8 @@ std::vector<const char *> without(const Children &children, const Children &othe
 // client's update has dropped the list there is no text, and that mustn't make an original container of it.
 Text type_text(TessarySessionHandle *session, const char *container, const Contents &before)
 {
-    Text text;
-    if (failed(JOBM_getJobAttribute(session, container, container_key, text.out(), nullptr)) || !text)
-        text = copy_of(value_of(before.attributes.get(), container_key));
+    Text text = job_value(session, container, container_key).text;
+    if (!text) text = copy_of(value_of(before.attributes.get(), container_key));
     return text ? std::move(text) : new_text("");
 }
 
@@ -44,7 +44,7 @@ TessaryResult replace_list(TessarySessionHandle *session, const char *container,
                            const Children &children)
 {
     const AttributeList list = container_attribute(type, children);
-    const TessaryAttributes *const old_entries = first_entry(before.attributes.get(), container_key)->nested;
+    const TessaryAttributes *const old_entries = nested_of(before.attributes.get(), container_key);
     const AttributeList old_list = ListBuilder().add(container_key, type, false, copy_of(old_entries)).finish();
 
     if (const TessaryResult dropped = drop_list(session, container); failed(dropped) || children.empty()) return dropped;

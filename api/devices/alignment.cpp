@@ -39,10 +39,8 @@ TessaryResult read_whole_steps(TessaryServerHandle *handle, int32 device_index, 
     if (failed(result)) return result;
 
     clear(tray_info, num_trays);
-    auto fine = OwnedArray<TessaryFineAlignTrayInfo *>::of_zeros(trays.size());
-    for (std::size_t i = 0; i < trays.size(); ++i)
-        if (trays[i]) fine[i] = refine(*trays[i]).release();
-    fine.hand_to(tray_info, num_trays);
+    const auto refined = [](TessaryTrayInfo *tray) { return tray ? refine(*tray) : nullptr; };
+    OwnedArray<TessaryFineAlignTrayInfo *>::of(trays, refined).hand_to(tray_info, num_trays);
     return TESSARY_RESULT_OK;
 }
 

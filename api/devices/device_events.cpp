@@ -3,6 +3,7 @@
 #include "api/shared/owned.h"
 #include "api/shared/results.h"
 #include "api/shared/subscription.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 
@@ -65,7 +66,7 @@ TessaryResult trpc_blocking_DEV_setEvent(TessaryServerHandle *server_handle, Tes
     if (eventOperation != TESSARY_DEVICE_EVENT_OP_EVENT_OCCURRED && eventOperation != TESSARY_DEVICE_EVENT_OP_EVENT_CANCELED)
         return TESSARY_RESULT_BAD_PARAM;
 
-    const Text message = eventMessage && *eventMessage ? new_text(eventMessage) : Text();
+    const Text message = is_blank(eventMessage) ? Text() : new_text(eventMessage);
     zorpcore_report report{};
     report.code = device_event;
     report.sub_state = eventOperation;

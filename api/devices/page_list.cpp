@@ -60,11 +60,7 @@ TessaryResult pages_from_features(TessaryServerHandle *handle, TessaryPage **pag
     std::vector<TessaryPage> pages;
     for (const KnownPage &known : known_pages)
         if (mask & known.bit) pages.push_back(known.page);
-    if (pages.empty()) return TESSARY_RESULT_OK;
-
-    auto list = OwnedArray<TessaryPage>::of_zeros(pages.size());
-    std::ranges::copy(pages, list.begin());
-    list.hand_to(page_list, num_pages);
+    if (!pages.empty()) OwnedArray<TessaryPage>::of(pages).hand_to(page_list, num_pages);
     return TESSARY_RESULT_OK;
 }
 

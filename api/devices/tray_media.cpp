@@ -9,6 +9,7 @@
 #include "api/shared/numbers.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 
@@ -86,8 +87,7 @@ public:
         std::vector<std::string> keys;
         for (std::size_t tray = 1; tray <= trays_; ++tray)
             for (const char *const ending : key_endings) keys.push_back("vidInput" + std::to_string(tray) + ending);
-        std::vector<char *> asked;
-        for (std::string &key : keys) asked.push_back(key.data());
+        std::vector<char *> asked = pointers_to(keys);
         return ATTR_getMultipleDefaults(session, device_index, asked.data(), values_.out(), static_cast<int32>(asked.size()),
                                         values_.count_out(), nullptr);
     }

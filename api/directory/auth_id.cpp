@@ -1,9 +1,9 @@
 // Auth ids: the texts under which the server's directory knows users and groups. One is "name" or, in an LDAP domain,
 // "domain/:name", with each "/" of either part written twice.
-#include <cstring>
 #include <string>
 
 #include "api/shared/attributes.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 
@@ -19,9 +19,9 @@ void append_doubled(std::string &id, const char *part)
 // NULL: no name, or too long.
 Text encode(const char *domain, const char *name)
 {
-    if (!name || !*name) return nullptr;
+    if (is_blank(name)) return nullptr;
     std::string id;
-    if (domain && *domain) {
+    if (!is_blank(domain)) {
         append_doubled(id, domain);
         id += "/:";
     }
@@ -82,7 +82,7 @@ std::size_t length_of(const int32 *count) { return count && *count > 0 ? static_
 bool is_marked_ldap(const TessaryAttributes *attributes)
 {
     const auto kind = last_entry(attributes, "AuthenticationType");
-    return kind && kind->value && std::strcmp(kind->value, "ldap") == 0;
+    return kind && are_equal(kind->value, "ldap");
 }
 
 // A domain as the server writes it, or as it was given when the server doesn't say.
@@ -151,11 +151,11 @@ TessaryResult trpc_blocking_AUTH_getLdapNames(TessaryServerHandle *, char **name
 TessaryResult trpc_blocking_AUTH_getAuthID(const char *id, const char *domain, TessaryAuthType type, TessaryAttributes *attr,
                                            char **auth_id, TessaryAuthType *auth_type, TessaryNBTicket *)
 try {
-    if (!id || !*id || !auth_id) return TESSARY_RESULT_BAD_PARAM;
+    if (is_blank(id) || !auth_id) return TESSARY_RESULT_BAD_PARAM;
     clear(auth_id);
     const bool is_ldap = type == TESSARY_AUTH_TYPE_LDAP || is_marked_ldap(attr);
     const bool has_id = is_ldap || type == TESSARY_AUTH_TYPE_USER || type == TESSARY_AUTH_TYPE_GROUP;
-    if (auth_type) *auth_type = is_ldap || (domain && *domain) ? TESSARY_AUTH_TYPE_LDAP : type;
+    if (auth_type) *auth_type = is_ldap || !is_blank(domain) ? TESSARY_AUTH_TYPE_LDAP : type;
     return has_id ? encode_into(domain, id, auth_id) : TESSARY_RESULT_BAD_PARAM;
 } catch (const std::bad_alloc &) {
     return TESSARY_RESULT_BAD_PARAM; // callers know one result for "no id", whatever the reason

@@ -62,21 +62,6 @@ std::vector<in_addr> read_interfaces()
     return found;
 }
 
-std::vector<in_addr> resolve_own_name()
-{
-    char name[1024];
-    addrinfo wanted{};
-    wanted.ai_family = AF_INET;
-    wanted.ai_socktype = SOCK_STREAM; // else each address comes once for every kind of socket
-    addrinfo *answers = nullptr;
-    if (gethostname(name, sizeof name) != 0 || getaddrinfo(name, nullptr, &wanted, &answers) != 0) return {};
-    std::vector<in_addr> found;
-    for (const addrinfo *one = answers; one; one = one->ai_next)
-        found.push_back(reinterpret_cast<const sockaddr_in *>(one->ai_addr)->sin_addr);
-    freeaddrinfo(answers);
-    return found;
-}
-
 zorp10::Addresses list_of(const std::vector<in_addr> &found)
 {
     zorp10::Addresses list(static_cast<char **>(tessary_core_calloc(static_cast<int32>(found.size() + 1), sizeof(char *))));
@@ -91,6 +76,29 @@ zorp10::Addresses list_of(const std::vector<in_addr> &found)
 } // namespace
 
 namespace zorp10 {
+
+std::vector<in_addr> resolve_own_name()
+{
+    char name[1024] = "";
+    addrinfo wanted{};
+    wanted.ai_family = AF_INET;
+    wanted.ai_socktype = SOCK_STREAM; // else each address comes once for every kind of socket
+    addrinfo *first = nullptr;
+    if (gethostname(name, sizeof name - 1) != 0 || getaddrinfo(name, nullptr, &wanted, &first) != 0) return {};
+    const std::unique_ptr<addrinfo, void (*)(addrinfo *)> answers(first, freeaddrinfo);
+
+    std::vector<in_addr> found;
+    for (const addrinfo *one = first; one; one = one->ai_next)
+        found.push_back(reinterpret_cast<const sockaddr_in *>(one->ai_addr)->sin_addr);
+    return found;
+}
+
+std::string text_of(in_addr address)
+{
+    char text[INET_ADDRSTRLEN] = "";
+    inet_ntop(AF_INET, &address, text, sizeof text);
+    return text;
+}
 
 Addresses broadcast_addresses() { return list_of(read_interfaces()); }
 
@@ -115,7 +123,7 @@ char **getIPs_new()
 char **getIPs_old()
 {
     thread_local zorp10::Addresses host_addrs;
-    const std::vector<in_addr> found = resolve_own_name();
+    const std::vector<in_addr> found = zorp10::resolve_own_name();
     host_addrs = found.empty() ? nullptr : list_of(found);
     return host_addrs.get();
 }

@@ -2,6 +2,10 @@
 #pragma once
 
 #include <memory>
+#include <string>
+#include <vector>
+
+#include <netinet/in.h>
 
 #include <zorp10/common.h>
 
@@ -33,6 +37,9 @@ using Addresses = std::unique_ptr<char *, FreeAddresses>;
 // What getIPs gives, as a list of the caller's own. Searches may overlap, so each has one.
 Addresses broadcast_addresses();
 
+std::vector<in_addr> resolve_own_name(); // what getIPs_old gives
+
+std::string text_of(in_addr address);
 uint32 number_of(const char *valid_ip); // its first number highest
 
 } // namespace zorp10

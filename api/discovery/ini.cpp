@@ -1,23 +1,16 @@
 #include "api/discovery/ini.h"
 
 #include <algorithm>
-#include <fstream>
 #include <string>
+
+#include "api/shared/local_files.h"
+#include "api/shared/texts.h"
 
 namespace zorp10 {
 namespace {
 
 constexpr std::size_t most_bytes = 1 << 20; // room for thousands of servers; whatever else lies there isn't read to its end
 constexpr std::size_t longest_line = 511;   // what a line has beyond that counts as the next one
-
-std::string read_beginning(const char *path)
-{
-    std::string text(most_bytes, '\0');
-    std::ifstream file(path, std::ios::binary);
-    file.read(text.data(), most_bytes);
-    text.resize(static_cast<std::size_t>(file.gcount()));
-    return text;
-}
 
 std::string_view take_line(std::string_view &text)
 {
@@ -30,15 +23,14 @@ std::string_view take_line(std::string_view &text)
 std::string_view value_behind(std::string_view key, std::string_view line)
 {
     line.remove_prefix(key.size());
-    line = line.substr(0, line.find_first_of("\r\n"));
-    return line.substr(std::min(line.find_first_not_of(" \t\v\f"), line.size()));
+    return without_leading_space(line.substr(0, line.find_first_of("\r\n")));
 }
 
 } // namespace
 
 std::vector<Server> read_ini_file(const char *path)
 {
-    const std::string text = read_beginning(path);
+    const std::string text = read_file(path, most_bytes).value_or("");
     std::string_view rest = text;
     take_line(rest); // says nothing
 
@@ -55,7 +47,7 @@ std::vector<Server> read_ini_file(const char *path)
         else if (line.starts_with("Device1="))
             add_device(*section, value_behind("Device1=", line));
         else if (line.starts_with("IPXAddr=")) {
-            if (section->ip_address && *section->ip_address) servers.push_back(std::move(section));
+            if (!is_blank(section->ip_address)) servers.push_back(std::move(section));
             section.reset();
         }
     }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "api/shared/attributes.h"
+#include "api/shared/texts.h"
 
 namespace zorp10 {
 namespace {
@@ -92,11 +93,10 @@ private:
     }
 };
 
-// The array's count must be set before: an error half-way leaves the rest to the record's release.
-void set_texts(char **&array, std::span<const std::string_view> texts)
+// NULL without any.
+char **array_of(std::span<const std::string_view> texts)
 {
-    if (!texts.empty()) array = allocate<char *>(texts.size());
-    std::ranges::transform(texts, array, [](std::string_view text) { return new_text(text).release(); });
+    return texts.empty() ? nullptr : OwnedArray<char *>::of(texts, new_text).release();
 }
 
 constexpr std::string_view info_keys[] = {"trpc version",     "serial number", "server version",
@@ -107,9 +107,9 @@ constexpr std::string_view info_keys[] = {"trpc version",     "serial number", "
 SnmpSettings snmp_settings()
 {
     SnmpSettings settings;
-    if (const char *const community = std::getenv("ZORP_SNMP_COMMUNITY"); community && *community) settings.community = community;
+    if (const char *const community = std::getenv("ZORP_SNMP_COMMUNITY"); !is_blank(community)) settings.community = community;
     const char *const given = std::getenv("ZORP_SNMP_ENTERPRISE_ARC");
-    if (!given || !*given) return settings;
+    if (is_blank(given)) return settings;
 
     constexpr std::string_view enterprises = "1.3.6.1.4.1.";
     const std::string_view text = given;
@@ -151,8 +151,8 @@ Server read_probe_reply(std::string_view reply)
     Server server = new_server(name);
     server->num_devices = static_cast<int32>(devices);
     const std::span all(texts);
-    set_texts(server->device_pretty_names, all.first(devices));
-    set_texts(server->device_ugly_names, all.subspan(devices, devices));
+    server->device_pretty_names = array_of(all.first(devices));
+    server->device_ugly_names = array_of(all.subspan(devices, devices));
     ListBuilder info;
     for (std::size_t i = 0; i < std::size(info_keys); ++i)
         info.add(new_text(info_keys[i]), new_text(all.last(std::size(info_keys))[i]));

@@ -1,8 +1,7 @@
 // The operations that list print servers.
-#include <algorithm>
-
 #include "api/discovery/search.h"
 #include "api/discovery/addresses.h"
+#include "api/shared/results.h"
 #include "services/records.h"
 
 using namespace zorp10;
@@ -21,12 +20,11 @@ TessaryDiscoveredQuarn shortened(const TessaryDiscoveredQuarnEx &server)
 TessaryDiscoveredQuarn **new_short_list(const std::vector<Server> &servers)
 {
     if (servers.empty()) return nullptr;
-    auto list = OwnedArray<TessaryDiscoveredQuarn *>::of_zeros(servers.size());
-    for (std::size_t i = 0; i < servers.size(); ++i) {
-        const TessaryDiscoveredQuarn server = shortened(*servers[i]);
-        list[i] = copy_of(&server).release();
-    }
-    return list.release();
+    const auto short_copy = [](const Server &server) {
+        const TessaryDiscoveredQuarn record = shortened(*server);
+        return copy_of(&record);
+    };
+    return OwnedArray<TessaryDiscoveredQuarn *>::of(servers, short_copy).release();
 }
 
 // Searches and hands on what was found.
@@ -52,10 +50,8 @@ TessaryResult trpc_blocking_DISCOV_getQuarnList(int32 timeout_seconds, int32 pac
     Search wanted{timeout_seconds, rate, ip_lo, ip_hi, {}, nbticket};
     if (callback) wanted.report = [=](TessaryDiscoveredQuarnEx *server) { callback(server, local_state); };
     return run(wanted, [=](Found &found) {
-        if (!quarns || found.servers.empty()) return;
-        *quarns = allocate<TessaryDiscoveredQuarnEx *>(found.servers.size());
-        put(num_quarns, static_cast<int32>(found.servers.size()));
-        std::ranges::transform(found.servers, *quarns, [](Server &server) { return server.release(); });
+        if (quarns && !found.servers.empty())
+            OwnedArray<TessaryDiscoveredQuarnEx *>::of(found.servers).hand_to(quarns, num_quarns);
     });
 }
 
@@ -66,7 +62,7 @@ TessaryResult trpc_blocking_DISCOV_getQuarnListEx(int32 timeout_seconds, Tessary
     *num_quarns = 0;
     return run({timeout_seconds, usual_rate, ip_lo, ip_hi, {}, nbticket}, [=](const Found &found) {
         *num_quarns = static_cast<int32>(found.servers.size());
-        if (found.result != TESSARY_RESULT_OK) return;
+        if (failed(found.result)) return;
         *quarns = new_short_list(found.servers);
     });
 }

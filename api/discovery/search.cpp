@@ -209,10 +209,10 @@ void Run::receive(const Link &link, int socket)
     const ssize_t length =
         recvfrom(socket, buffer.data(), buffer.size(), MSG_DONTWAIT, reinterpret_cast<sockaddr *>(&from), &size);
     if (length < 0 || bytes_ > most_of_all) return;
-    char sender[INET_ADDRSTRLEN] = "";
-    inet_ntop(AF_INET, &from.sin_addr, sender, sizeof sender);
-    const Reply reply{
-        {buffer.data(), static_cast<std::size_t>(length)}, from.sin_addr, isLocalIp(sender, own_.get()) ? "127.0.0.1" : sender};
+    const std::string sender = text_of(from.sin_addr);
+    const Reply reply{{buffer.data(), static_cast<std::size_t>(length)},
+                      from.sin_addr,
+                      isLocalIp(sender.c_str(), own_.get()) ? "127.0.0.1" : sender};
     Entry *const entry = socket == link.server_names   ? take_server_name(link, reply)
                          : socket == link.device_names ? take_device_name(link, reply)
                                                        : take_probe_reply(reply);

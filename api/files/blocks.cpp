@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "api/files/transfer.h"
+#include "api/shared/results.h"
 #include "layers.h"
 
 using namespace zorp10;
@@ -43,7 +44,7 @@ TessaryResult trpc_blocking_FT_read(TessarySessionHandle *handle, const char *re
         if (!fits_older_calls(at)) return {TESSARY_RESULT_OFFSET_OUT_OF_RANGE, 0};
         const TessaryResult result =
             trpc_physical_FT_read(handle, remoteFileName, buf + *length, static_cast<int32>(at), &size, nullptr);
-        if (result != TESSARY_RESULT_OK || size < 1) return {result, 0};
+        if (failed(result) || size < 1) return {result, 0};
         *length += size;
         return {result, size};
     });

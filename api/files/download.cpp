@@ -1,6 +1,8 @@
 // Whole files from the server.
 #include "api/files/transfer.h"
 #include "api/shared/fallback.h"
+#include "api/shared/local_files.h"
+#include "api/shared/results.h"
 #include "layers.h"
 
 using namespace zorp10;
@@ -58,8 +60,7 @@ TessaryResult trpc_blocking_FT_getFileEx(TessarySessionHandle *handle, const cha
     const auto buffer = make_piece_buffer();
     if (!buffer) return TESSARY_RESULT_SYSTEM_ERROR;
     int64 total = 0; // only for the progress: what is there when it is read counts
-    const TessaryResult known = length_of(handle, remoteFileName, total);
-    if (known != TESSARY_RESULT_OK) return known;
+    if (const TessaryResult known = length_of(handle, remoteFileName, total); failed(known)) return known;
     LocalFile file = open_unbuffered(localFileName, "we");
     if (!file) {
         tessary_perror("open");
@@ -69,11 +70,11 @@ TessaryResult trpc_blocking_FT_getFileEx(TessarySessionHandle *handle, const cha
     Receiver receiver(handle, remoteFileName);
     const TessaryResult result = move_pieces(total, nbticket, [&](int64 received) -> Piece {
         const Piece piece = receiver.receive(buffer.get(), received);
-        if (piece.result != TESSARY_RESULT_OK || piece.size < 1) return {piece.result, 0};
+        if (failed(piece.result) || piece.size < 1) return {piece.result, 0};
         const auto size = static_cast<std::size_t>(piece.size);
         if (std::fwrite(buffer.get(), 1, size, file.get()) != size) return {writing_failed(), 0};
         return piece;
     });
     const bool closed = close_local(std::move(file));
-    return result == TESSARY_RESULT_OK && !closed ? writing_failed() : result;
+    return !failed(result) && !closed ? writing_failed() : result;
 }

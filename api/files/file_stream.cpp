@@ -7,7 +7,7 @@
 #include <mutex>
 #include <vector>
 
-#include "api/files/transfer.h"
+#include "api/shared/local_files.h"
 #include "api/shared/payload.h"
 #include "api/shared/results.h"
 #include "api/shared/same_connection.h"

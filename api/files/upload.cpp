@@ -2,6 +2,8 @@
 #include <optional>
 
 #include "api/files/transfer.h"
+#include "api/shared/features.h"
+#include "api/shared/local_files.h"
 #include "api/shared/results.h"
 #include "api/shared/same_connection.h"
 #include "layers.h"
@@ -66,11 +68,10 @@ private:
     // They came with version 1.8 of the server's interface, and their offsets grew with 1.10.
     void adapt_pushes()
     {
-        int32 major = 0;
-        int32 minor = 0;
-        if (session_->server_handle) FT_query_api_version(session_->server_handle, &major, &minor, nullptr);
-        if (major < 1 || (major == 1 && minor < 8)) push_ = false;
-        if (major == 1 && minor < 10) wide_ = false;
+        TessaryServerHandle *const server = session_->server_handle;
+        const Version version = server ? version_of(FT_query_api_version, server) : Version();
+        if (version < Version{1, 8}) push_ = false;
+        if (version.major == 1 && version.minor < 10) wide_ = false;
     }
 
     // Earlier pushes may be lost with their connection. One more over the next would make a file with holes look complete.
@@ -121,9 +122,9 @@ TessaryResult send_file(Sender &sender, const char *path, TessaryNBTicket *ticke
         if (sent > 0) size = read_piece(file.get(), buffer.get());
         if (size < 1) return {size < 0 ? TESSARY_RESULT_SYSTEM_ERROR : TESSARY_RESULT_OK, 0};
         const TessaryResult taken = sender.send(buffer.get(), sent, size);
-        return {taken, taken == TESSARY_RESULT_OK ? size : 0};
+        return {taken, failed(taken) ? 0 : size};
     });
-    return sender.pushes() && result == TESSARY_RESULT_OK ? sender.end_pushes() : result;
+    return sender.pushes() && !failed(result) ? sender.end_pushes() : result;
 }
 
 TessaryResult upload(bool push, TessarySessionHandle *session, const char *local_file, const char *remote_file,

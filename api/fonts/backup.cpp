@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <string>
 
+#include "api/shared/paths.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
 #include "api/shared/step.h"
@@ -49,10 +50,7 @@ private:
 // An empty local directory would become the root.
 bool is_usable(const char *path, int32 is_local) { return path && (*path || !is_local); }
 
-std::string local_archive(const std::string &directory)
-{
-    return directory + (directory.ends_with('/') ? "" : "/") + archive_name;
-}
+std::string local_archive(const std::string &directory) { return with_slash(directory) + archive_name; }
 
 Step filling(float32 from, float32 to)
 {

@@ -5,8 +5,9 @@
 
 #include <sys/stat.h>
 
-#include "api/files/transfer.h"
+#include "api/shared/local_files.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 namespace zorp10 {
 namespace {
@@ -33,11 +34,9 @@ std::size_t data_length(string_view header)
 // Names
 
 constexpr std::size_t searched_bytes = (1 << 20) - 1;
-constexpr string_view white_space = " \t\n\v\f\r";
 
 string_view up_to(string_view text, string_view any_of) { return text.substr(0, text.find_first_of(any_of)); }
 string_view up_to_nul(string_view bytes) { return bytes.substr(0, bytes.find('\0')); }
-string_view trimmed(string_view text) { return text.substr(std::min(text.find_first_not_of(white_space), text.size())); }
 
 // Empty when the key is missing.
 string_view behind(string_view text, string_view key)
@@ -58,7 +57,7 @@ string_view rest_of_line(string_view text, string_view key) { return first_line(
 // %!PS-AdobeFont-1.0: Name 001.000
 string_view name_in_comment(string_view text)
 {
-    return up_to(trimmed(behind(rest_of_line(text, "PS-AdobeFont"), ":")), white_space);
+    return up_to(without_leading_space(behind(rest_of_line(text, "PS-AdobeFont"), ":")), white_space);
 }
 
 // /FontName /Name def
@@ -69,7 +68,7 @@ bool is_type_3(string_view text)
 {
     const string_view value = behind(text, "/FontType");
     const auto line = first_line(value);
-    return (line ? trimmed(*line) : value).starts_with('3');
+    return (line ? without_leading_space(*line) : value).starts_with('3');
 }
 
 std::optional<NamedFont> named(NamedFont::Kind kind, string_view name)
@@ -184,10 +183,8 @@ int64 font_file_size(const char *path)
 
 std::optional<NamedFont> font_get_name_and_type(const char *path)
 {
-    const LocalFile file = open_local(path, "re");
-    if (!file) return std::nullopt;
-    const auto bytes = std::make_unique_for_overwrite<char[]>(searched_bytes);
-    return identify({bytes.get(), std::fread(bytes.get(), 1, searched_bytes, file.get())});
+    const auto bytes = read_file(path, searched_bytes);
+    return bytes ? identify(*bytes) : std::nullopt;
 }
 
 TessaryResult pants_dl_font(const char *path, const WritePiece &write)

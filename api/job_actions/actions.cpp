@@ -2,8 +2,8 @@
 #include <array>
 #include <cstdlib>
 
-#include "api/job_actions/one_job.h"
-#include "api/jobs/job_list.h"
+#include "api/job_actions/list_of_one.h"
+#include "api/jobs/single_job.h"
 #include "api/shared/attributes.h"
 #include "api/shared/results.h"
 
@@ -21,10 +21,9 @@ public:
     Text value(const char *key)
     {
         if (failed(result_)) return nullptr;
-        Text text;
-        const TessaryResult read = JOBM_getJobAttribute(session_, job_id_, key, text.out(), nullptr);
-        if (is_unanswered(read) || read == TESSARY_RESULT_PROTOCOL_ERROR) result_ = read;
-        return failed(read) ? nullptr : std::move(text);
+        JobValue read = job_value(session_, job_id_, key);
+        if (is_unanswered(read.result) || read.result == TESSARY_RESULT_PROTOCOL_ERROR) result_ = read.result;
+        return std::move(read.text);
     }
     TessaryResult result() const { return result_; } // of the read that got no answer; none follows it
 
@@ -119,5 +118,5 @@ TessaryResult trpc_blocking_JOBM_performAction(TessarySessionHandle *session, ch
 TessaryResult trpc_blocking_JOBM_performActionForSingleJob(TessarySessionHandle *session, TessaryJobAction action,
                                                            const char *job_id, TessaryNBTicket *)
 {
-    return JOBM_performAction(session, OneJob(job_id), 1, action, nullptr);
+    return JOBM_performAction(session, ListOfOne(job_id), 1, action, nullptr);
 }

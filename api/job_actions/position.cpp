@@ -1,10 +1,11 @@
 // Putting a job before or after another, also on servers that only move jobs by a number of places.
 #include <optional>
 
-#include "api/job_actions/one_job.h"
+#include "api/job_actions/list_of_one.h"
 #include "api/shared/fallback.h"
 #include "api/shared/owned.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 
@@ -14,16 +15,14 @@ enum Direction : int32 { before = 0, after = 1 }; // with any other the job take
 
 using Order = OwnedArray<char *, freeStringList>;
 
-bool is_same(const char *one, const char *other) { return one && other && std::string_view(one) == other; }
-
 // How far the job stands behind the reference. Nothing: one of them isn't there.
 std::optional<int32> distance_in(const Order &order, const char *job_id, const char *reference)
 {
     std::optional<int32> job_at;
     std::optional<int32> reference_at;
     for (int32 at = 0; const char *const entry : order) {
-        if (is_same(entry, job_id)) job_at = at;
-        if (is_same(entry, reference)) reference_at = at;
+        if (are_equal(entry, job_id)) job_at = at;
+        if (are_equal(entry, reference)) reference_at = at;
         if (job_at && reference_at) return *job_at - *reference_at;
         ++at;
     }
@@ -44,7 +43,7 @@ TessaryResult move_to_position(TessarySessionHandle *session, const char *job_id
     int32 places = *distance; // a job that is on the right side already stops short of the reference
     if (places > 0 && direction == after) --places;
     if (places < 0 && direction == before) ++places;
-    return places == 0 ? TESSARY_RESULT_OK : JOBM_moveJobsRelative(session, OneJob(job_id), 1, queue, places, nullptr);
+    return places == 0 ? TESSARY_RESULT_OK : JOBM_moveJobsRelative(session, ListOfOne(job_id), 1, queue, places, nullptr);
 }
 
 } // namespace

@@ -1,9 +1,10 @@
 // Taking a job back from the press and ripping it again, for which servers have no call.
 #include <thread>
 
-#include "api/job_actions/one_job.h"
+#include "api/job_actions/list_of_one.h"
 #include "api/shared/attributes.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 #include "services/call_terms.h"
 
 using namespace zorp10;
@@ -28,7 +29,7 @@ TessaryResult wait_until_spooled(TessarySessionHandle *session, const char *job_
         const TessaryResult read = trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", status.out(), nullptr);
         if (nb_is_canceled(caller)) return TESSARY_RESULT_CANCELED;
         if (read == TESSARY_RESULT_TIMEOUT) break;
-        if (status && status.get() == std::string_view("done spooling")) return TESSARY_RESULT_OK;
+        if (are_equal(status.get(), "done spooling")) return TESSARY_RESULT_OK;
         std::this_thread::sleep_for(between_polls);
     }
     return TESSARY_RESULT_TIMEOUT;
@@ -50,6 +51,6 @@ TessaryResult trpc_blocking_JOBM_recallAndRerip(TessarySessionHandle *session, c
 
     const TessaryResult released =
         settings ? trpc_blocking_JOBM_setJobAttributes(session, job_id, settings.get(), nullptr) : TESSARY_RESULT_OK;
-    const TessaryResult ripped = trpc_blocking_JOBM_performAction(session, OneJob(job_id), 1, TESSARY_JOBACTION_RIP, nullptr);
+    const TessaryResult ripped = trpc_blocking_JOBM_performAction(session, ListOfOne(job_id), 1, TESSARY_JOBACTION_RIP, nullptr);
     return first_failure(ripped, released);
 }

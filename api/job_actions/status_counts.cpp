@@ -48,10 +48,8 @@ TessaryResult trpc_blocking_JOBM_getNumJobsByStatus(TessarySessionHandle *sessio
 
     const std::vector<Tally> tally = tally_of(jobs);
     if (tally.empty()) return TESSARY_RESULT_OK;
-    auto texts = OwnedArray<char *>::of_zeros(tally.size());
-    auto numbers = OwnedArray<int32>::of_zeros(tally.size());
-    std::ranges::transform(tally, texts.begin(), [](const Tally &one) { return new_text(one.status).release(); });
-    std::ranges::transform(tally, numbers.begin(), &Tally::jobs);
+    auto texts = OwnedArray<char *>::of(tally, [](const Tally &one) { return new_text(one.status); });
+    auto numbers = OwnedArray<int32>::of(tally, &Tally::jobs);
     texts.hand_to(statuses, num_statuses);
     numbers.hand_to(counts);
     return TESSARY_RESULT_OK;

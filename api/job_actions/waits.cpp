@@ -3,7 +3,7 @@
 #include <string>
 
 #include "api/jobs/job_events.h"
-#include "api/jobs/job_list.h"
+#include "api/jobs/single_job.h"
 #include "api/shared/attributes.h"
 #include "api/shared/event_wait.h"
 #include "api/shared/numbers.h"
@@ -68,9 +68,7 @@ bool has_no_pages(const Jobs &jobs, const EventWait &wait)
     TessaryServerHandle *const server = jobs.session->server_handle;
     const CallTerms limited(server, {.seconds = patience_of(server)});
     const CallTerms held = wait.hold_calls();
-    Text pages;
-    return !failed(JOBM_getJobAttribute(jobs.session, jobs.given.c_str(), "num pages", pages.out(), nullptr)) &&
-           leading_number<int32>(pages.get()) == 0;
+    return leading_number<int32>(job_value(jobs.session, jobs.given.c_str(), "num pages").text.get()) == 0;
 }
 
 // The new job's ID, if the event tells it. Empty: it tells that there will be none.

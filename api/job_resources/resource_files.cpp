@@ -5,8 +5,8 @@
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
+#include "api/shared/texts.h"
 #include "layers.h"
-#include "services/call.h"
 
 using namespace zorp10;
 
@@ -27,7 +27,7 @@ TessaryResult in_job_folder(TessarySessionHandle *jobs, const char *job_id, Step
     Text folder;
     const TessaryResult found = trpc_physical_JOBM_getJobResourcePath(jobs, job_id, folder.out(), nullptr);
     if (failed(found)) return found;
-    if (!folder || !*folder) return TESSARY_RESULT_PROTOCOL_ERROR; // the types would be folders of the server's root
+    if (is_blank(folder.get())) return TESSARY_RESULT_PROTOCOL_ERROR; // the types would be folders of the server's root
     return steps(files, folder.get());
 }
 
@@ -48,7 +48,8 @@ TessaryResult list(TessarySessionHandle *files, const std::string &folder, Entri
     const TessaryResult result = trpc_blocking_FT_dirList(files, folder.c_str(), listing.out(), nullptr);
     if (listing_is_lost(result)) return result;
     if (failed(result)) return TESSARY_RESULT_OK;
-    if (!listing) return outputs_arrived ? TESSARY_RESULT_OK : TESSARY_RESULT_PROTOCOL_ERROR; // only a reply can say "empty"
+    // Only a reply can say "empty".
+    if (!listing) return reply_brought_outputs() ? TESSARY_RESULT_OK : TESSARY_RESULT_PROTOCOL_ERROR;
 
     for (int32 i = 0; i < listing->num_elements; ++i) {
         const Entries kind = listing->attributes[i] & TESSARY_FILE_IS_DIR ? Entries::folders : Entries::files;
@@ -61,11 +62,7 @@ TessaryResult list_for_caller(TessarySessionHandle *files, const std::string &fo
 {
     Names names;
     const TessaryResult result = list(files, folder, wanted, names);
-    if (names.empty()) return result;
-
-    auto copies = OwnedArray<char *>::of_zeros(names.size());
-    for (std::size_t i = 0; i < names.size(); ++i) copies[i] = new_text(names[i]).release();
-    copies.hand_to(place, count);
+    if (!names.empty()) OwnedArray<char *>::of(names, new_text).hand_to(place, count);
     return result;
 }
 
@@ -82,7 +79,7 @@ TessaryResult make_folders(TessarySessionHandle *files, const char *job_folder, 
 
 bool matches(std::string_view name, const char *wanted, bool as_substring)
 {
-    if (!wanted || !*wanted) return true;
+    if (is_blank(wanted)) return true;
     return as_substring ? name.find(wanted) != name.npos : name == wanted;
 }
 

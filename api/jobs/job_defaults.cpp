@@ -56,9 +56,9 @@ TessaryResult trpc_blocking_JOBM_getJobAttributesEx(TessarySessionHandle *sessio
 {
     if (!attributes) return TESSARY_RESULT_BAD_PARAM;
     AttributeList job;
-    constexpr Window window{.from = 0, .to = 99, .refusals = Window::Refusals::to_trace};
-    const TessaryResult result = run_step(
-        nbticket, {window}, [&](TessaryNBTicket *inner) { return JOBM_getJobAttributes(session, job_id, job.out(), inner); });
+    const TessaryResult result = run_step(nbticket, {whole_progress}, [&](TessaryNBTicket *inner) {
+        return JOBM_getJobAttributes(session, job_id, job.out(), inner);
+    });
     if (!failed(result) && scope) add_defaults(session->server_handle, scope, job);
     // A list that came with a failure is the caller's too, unless a repetition would lose it.
     if (!failed(result) || (job && result != TESSARY_RESULT_CONNECTION_FAILED)) job.hand_to(attributes);

@@ -3,10 +3,11 @@
 
 #include <array>
 
-#include "api/jobs/job_list.h"
 #include "api/jobs/job_messages.h"
 #include "api/jobs/packed_attributes.h"
 #include "api/jobs/server_mask.h"
+#include "api/jobs/single_job.h"
+#include "api/shared/features.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
 
@@ -25,13 +26,7 @@ struct Wishes {
     bool needs_events = false;
 };
 
-bool can_coalesce(TessaryServerHandle *server)
-{
-    int32 major = 0;
-    int32 minor = 0;
-    JOBM_query_api_version(server, &major, &minor, nullptr);
-    return std::pair(major, minor) >= std::pair(3, 17);
-}
+bool can_coalesce(TessaryServerHandle *server) { return version_of(JOBM_query_api_version, server) >= Version{3, 17}; }
 
 Interests interests_of(bool coalesces, bool page_events)
 {

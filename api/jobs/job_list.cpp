@@ -4,6 +4,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "api/jobs/single_job.h"
 #include "api/shared/numbers.h"
 #include "api/shared/results.h"
 
@@ -87,8 +88,6 @@ TessaryResult trpc_blocking_JOBM_findJobsByNumber(TessarySessionHandle *session,
         if (const auto job = first_with.find(number); job != first_with.end()) found.push_back(job->second);
     if (found.empty()) return TESSARY_RESULT_JOB_NOT_FOUND;
 
-    auto copies = OwnedArray<char *>::of_zeros(found.size());
-    std::ranges::transform(found, copies.begin(), [](const char *id) { return copy_of(id).release(); });
-    copies.hand_to(found_IDs, n_found);
+    OwnedArray<char *>::of(found, new_text).hand_to(found_IDs, n_found);
     return TESSARY_RESULT_OK;
 }

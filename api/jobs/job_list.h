@@ -7,8 +7,6 @@
 
 namespace zorp10 {
 
-inline constexpr std::size_t job_id_size = 64; // with the NUL
-
 // Counts the jobs, makes a buffer for each, and has list() fill them with one of the page calls. Its count is that of ids, so an
 // array that comes with them can share ids.count_out(). Without jobs list() isn't called, nor for more than a reply can hold:
 // that is TESSARY_RESULT_PROTOCOL_ERROR. When list() fails, ids is as it left them.

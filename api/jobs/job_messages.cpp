@@ -4,6 +4,7 @@
 #include "api/shared/payload.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
+#include "api/shared/texts.h"
 #include "services/call.h"
 
 using namespace zorp10;
@@ -100,8 +101,6 @@ void deliver(const JobSubscription &subscription, const Meaning &meaning, const 
     const bool passes_anyway = subscription.every_deletion && meaning.code == job_message::deleted;
     if (passes_anyway || !filter_blocks_event(&event, subscription.filter)) subscription.subscriber.count_and_deliver(event);
 }
-
-bool are_equal(const char *one, const char *other) { return one && other && std::string_view(one) == other; }
 
 bool asks_for(const Attribute &wish, const Attribute &attribute)
 {

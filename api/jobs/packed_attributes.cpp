@@ -96,7 +96,7 @@ AttributeList list_of(const PackedAttribute *node)
 {
     ListBuilder list;
     for (; node; node = node->next) list.add(node->key, node->value, node->locked != 0, list_of(node->nested));
-    return list.empty() ? nullptr : list.finish();
+    return list.finish_unless_empty();
 }
 
 AttributeList read_list(ListReader from) { return list_of(read_nodes(from).get()); }

@@ -11,15 +11,12 @@ namespace {
 
 constexpr int32 printer_changed = 68915;
 
-struct Subscription {
-    TessarySessionHandle *session;
-    Subscriber<TessaryLpEvent> subscriber;
-};
+using Subscription = EventRoute<TessaryLpEvent, TessarySessionHandle>;
 
 TessaryResult lp_get_events(Subscription subscription, TessaryNBTicket *ticket)
 {
-    if (!subscription.session) return TESSARY_RESULT_INVALID_HANDLE;
-    return subscribe(subscription.session->server_handle, {{printer_changed}}, {}, trpc_callback_LP_getEvents, &subscription,
+    if (!subscription.handle) return TESSARY_RESULT_INVALID_HANDLE;
+    return subscribe(subscription.handle->server_handle, {{printer_changed}}, {}, trpc_callback_LP_getEvents, &subscription,
                      ticket);
 }
 

@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 namespace zorp10::lp {
 namespace {
@@ -49,7 +50,7 @@ int32 find_or_add(TessaryAttributes &list, std::string_view key)
 TessaryResult Record::read(TessarySessionHandle *session, const char *name)
 {
     const TessaryResult result = trpc_blocking_LP_getAttributes(session, name, list.out(), nullptr);
-    return failed(result) || list ? result : TESSARY_RESULT_PROTOCOL_ERROR;
+    return with_output(result, list.get());
 }
 
 std::optional<Attribute> entry_at(const TessaryAttributes *list, std::string_view path)
@@ -106,16 +107,11 @@ AttributeList deep_copy(const TessaryAttributes *list)
 {
     ListBuilder entries;
     for (const Attribute entry : Entries(list)) entries.add(entry.key, entry.value, false, deep_copy(entry.nested));
-    if (entries.empty()) return {};
-    AttributeList copy = entries.finish();
-    std::ranges::copy(elements(list->locked, copy->num_attributes), copy->locked); // the bytes, not just their truth
+    AttributeList copy = entries.finish_unless_empty();
+    if (copy) std::ranges::copy(elements(list->locked, copy->num_attributes), copy->locked); // the bytes, not just their truth
     return copy;
 }
 
-bool says_yes(const TessaryAttributes *list, std::string_view path)
-{
-    const char *const value = value_at(list, path);
-    return value && std::string_view(value) == yes_or_no(true);
-}
+bool says_yes(const TessaryAttributes *list, std::string_view path) { return are_equal(value_at(list, path), yes_or_no(true)); }
 
 } // namespace zorp10::lp

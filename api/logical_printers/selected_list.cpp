@@ -1,9 +1,8 @@
 // The logical printers that have given values. The server can only list them all.
-#include <cstring>
-
 #include "api/logical_printers/record.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::lp;
@@ -25,9 +24,7 @@ public:
             return enabled;
         const TessaryResult fetched =
             trpc_blocking_LP_getLogicalPrinterAttributesList(session, records_.out(), names_.out(), &count_, nullptr);
-        if (failed(fetched)) return fetched;
-        const bool is_whole = std::ssize(names_) == count_ && std::ssize(records_) == count_;
-        return is_whole ? TESSARY_RESULT_OK : TESSARY_RESULT_PROTOCOL_ERROR;
+        return with_output(fetched, names_.is_whole() && records_.is_whole());
     }
 
     std::size_t size() const { return names_.size(); }
@@ -43,8 +40,7 @@ bool has_demanded_values(const TessaryAttributes *record, const TessaryAttribute
 {
     for (const Attribute selected : Entries(selection)) {
         if (!selected.value) continue;
-        const char *const value = selected.key ? value_of(record, selected.key) : nullptr;
-        if (!value || std::strcmp(value, selected.value) != 0) return false;
+        if (!selected.key || !are_equal(value_of(record, selected.key), selected.value)) return false;
     }
     return true;
 }
@@ -85,12 +81,9 @@ TessaryResult trpc_blocking_LP_getLogicalPrinterListWithSelectedAttributes(Tessa
         if (has_demanded_values(all[i].record, selected_attributes)) kept.push_back(all[i]);
     if (kept.empty()) return TESSARY_RESULT_ITEM_NOT_FOUND;
 
-    auto kept_names = OwnedArray<char *>::of_zeros(kept.size());
-    auto kept_lists = OwnedArray<TessaryAttributes *>::of_zeros(kept.size());
-    for (std::size_t i = 0; i < kept.size(); ++i) {
-        kept_names[i] = copy_of(kept[i].name).release();
-        kept_lists[i] = selected_entries(kept[i].record, selected_attributes).release();
-    }
+    auto kept_names = OwnedArray<char *>::of(kept, [](const Printer &printer) { return copy_of(printer.name); });
+    auto kept_lists = OwnedArray<TessaryAttributes *>::of(
+        kept, [&](const Printer &printer) { return selected_entries(printer.record, selected_attributes); });
     kept_lists.hand_to(attributes);
     kept_names.hand_to(names, num_lps);
     return TESSARY_RESULT_OK;

@@ -1,19 +1,19 @@
 // The image of a job's first page, also from servers that have no call for it.
+#include "api/jobs/single_job.h"
 #include "api/previews/page_image.h"
 #include "api/shared/fallback.h"
+#include "api/shared/features.h"
 #include "api/shared/numbers.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::previews;
 
 namespace {
 
-// A server that doesn't tell its version counts as old.
 ImageKind kind_for(TessaryServerHandle *server)
 {
-    std::pair<int32, int32> version{0, 0};
-    trpc_blocking_JOBM_query_api_version(server, &version.first, &version.second, nullptr);
-    const bool is_old = version < std::pair(3, 57);
+    const bool is_old = version_of(trpc_blocking_JOBM_query_api_version, server) < Version{3, 57};
     return {is_old ? TESSARY_IMAGE_SIZE_THUMBNAIL : TESSARY_IMAGE_SIZE_USER_SIZE_MAX, 512, TESSARY_IMAGE_FORMAT_JPG};
 }
 
@@ -29,14 +29,14 @@ TessaryResult render(TessarySessionHandle *session, const char *job_id, const Im
 TessaryResult from_raster_or_cache(TessarySessionHandle *session, const char *job_id, const ImageKind &kind, bool prefer_cache,
                                    Text &path, int32 *rotation)
 {
-    const auto value = [&](const char *key) { return job_value(session, job_id, key, trpc_blocking_JOBM_getJobAttribute); };
+    const auto value = [&](const char *key) { return job_value(session, job_id, key, trpc_blocking_JOBM_getJobAttribute).text; };
     Text cached = value("cached preview image");
     const Text cached_format = value("cached preview format");
     const Text cached_rotation = value("cached preview rotation");
     const Text raster = value("has disk raster?");
 
     const bool has_cache = cached && leading_number<int32>(cached_format.get()) == TESSARY_IMAGE_FORMAT_JPG;
-    const bool has_raster = raster && std::string_view(raster.get()) == "yes";
+    const bool has_raster = are_equal(raster.get(), "yes");
     if (has_raster && !(prefer_cache && has_cache)) return render(session, job_id, kind, path, rotation);
     if (!has_cache) return TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
     path = std::move(cached);

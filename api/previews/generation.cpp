@@ -1,11 +1,14 @@
 // Making a set of previews: a hidden duplicate of the job is ripped, and the images of its pages are saved with the job.
 #include <thread>
 
+#include "api/jobs/single_job.h"
 #include "api/previews/hidden_duplicate.h"
 #include "api/previews/page_image.h"
 #include "api/previews/recorded_sets.h"
 #include "api/previews/rip_settings.h"
 #include "api/shared/numbers.h"
+#include "api/shared/progress.h"
+#include "api/shared/texts.h"
 #include "services/call_terms.h"
 
 using namespace zorp10;
@@ -32,8 +35,7 @@ struct Order {
 void set_value(TessaryAttributes *settings, const char *key, const std::string &value)
 {
     trpc_blocking_tessary_update_attribute(settings, key, value.c_str(), false);
-    const char *const set = value_of(settings, key);
-    if (!set || value != set) throw std::bad_alloc();
+    if (!are_equal(value_of(settings, key), value.c_str())) throw std::bad_alloc();
 }
 
 void add_resolution(Order &order, PreviewSet &set)
@@ -49,7 +51,7 @@ void add_resolution(Order &order, PreviewSet &set)
 int64 pixels_of(const Order &order, const char *duplicate)
 {
     const auto pixels = [&](const char *key) {
-        return leading_number<int64>(job_value(order.session, duplicate, key).get()).value_or(0);
+        return leading_number<int64>(job_value(order.session, duplicate, key).text.get()).value_or(0);
     };
     const int64 height = pixels("OvPixelHeightOutputAttr");
     const int64 width = pixels("OvPixelWidthOutputAttr");
@@ -79,7 +81,7 @@ TessaryResult save_pages(const Order &order, const char *duplicate, int32 count,
     const ImageKind kind = kind_of_images(order, duplicate, set);
     const TicketId ticket(order.ticket);
     for (int32 page = 1; page <= count; ++page) {
-        if (!ticket.report(1, static_cast<float32>(page * 99.0 / count))) return TESSARY_RESULT_CANCELED;
+        if (!ticket.report(1, percent_done(page, count))) return TESSARY_RESULT_CANCELED;
         Text &path = set.pages.emplace_back();
         const PageImage image = await_image(order.session, duplicate, page, kind);
         if (failed(image.result) && (is_unanswered(image.result) || page == count)) return image.result;
@@ -116,7 +118,7 @@ TessaryResult make_images(const Order &order, PreviewSet &set)
     return save_pages(order, duplicate.id(), count, set);
 }
 
-TessaryResult make_set(Order order, TessaryAttributes *job, PreviewSet set, Text &tag)
+TessaryResult make_set(Order order, const TessaryAttributes *job, PreviewSet set, Text &tag)
 {
     if (order.is_automatic()) add_resolution(order, set);
     uint32 seconds = 0, microseconds = 0;

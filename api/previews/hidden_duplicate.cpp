@@ -5,6 +5,7 @@
 #include "api/previews/preview_events.h"
 #include "api/shared/event_wait.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 #include "services/connection_state.h"
 
 using namespace std::chrono_literals;
@@ -65,8 +66,7 @@ HiddenDuplicate::HiddenDuplicate(TessarySessionHandle *session, const char *orig
       deletion_waits_(seconds_to_tidy_up(session->server_handle))
 {
     // Taking the original's ID for the copy's would delete the user's job.
-    const bool names_a_copy = id_[0] != '\0' && (!original_id || std::string_view(original_id) != id());
-    if (!failed(result_) && !names_a_copy) result_ = TESSARY_RESULT_PROTOCOL_ERROR;
+    result_ = with_output(result_, !is_blank(id()) && !are_equal(id(), original_id));
 }
 
 // The frame repeats no action, and makes none while the connection is down. This one can do no harm twice.

@@ -4,7 +4,7 @@
 #include <array>
 #include <chrono>
 
-#include "api/jobs/job_list.h"
+#include "api/jobs/single_job.h"
 
 namespace zorp10::previews {
 

@@ -1,4 +1,4 @@
-// What the first page's preview and the sets both ask of a job. Each is given the layer of the operation that it is to call.
+// The image of one page, for the first page's preview and for the sets. Each names the layer of the operation to call.
 #pragma once
 
 #include <array>
@@ -7,14 +7,6 @@
 #include "api/shared/results.h"
 
 namespace zorp10::previews {
-
-// NULL also where it can't be read.
-inline Text job_value(TessarySessionHandle *session, const char *job_id, const char *key,
-                      decltype(JOBM_getJobAttribute) *read = JOBM_getJobAttribute)
-{
-    Text value;
-    return failed(read(session, job_id, key, value.out(), nullptr)) ? nullptr : std::move(value);
-}
 
 struct ImageKind {
     TessaryImageSize size;
@@ -34,7 +26,7 @@ inline PageImage request_image(TessarySessionHandle *session, const char *job_id
     PageImage image;
     image.result = request(session, job_id, page, kind.size, 1.0F, kind.edge, kind.edge, kind.format, image.path.data(),
                            &image.rotation, nullptr);
-    if (!failed(image.result) && image.path[0] == '\0') image.result = TESSARY_RESULT_PROTOCOL_ERROR;
+    image.result = with_output(image.result, image.path[0] != '\0');
     return image;
 }
 

@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <unordered_map>
 
-#include "api/jobs/attribute_helpers.h"
 #include "api/previews/rip_settings.h"
 #include "api/shared/numbers.h"
 #include "api/shared/results.h"
@@ -41,7 +40,7 @@ AttributeList page_list(std::vector<Text> &pages)
 {
     ListBuilder list;
     for (std::size_t i = 0; i < pages.size(); ++i) list.add(new_text(page_key(i)), std::move(pages[i]));
-    return list.empty() ? nullptr : list.finish();
+    return list.finish_unless_empty();
 }
 
 // The server may keep them in any order.
@@ -58,15 +57,14 @@ OwnedArray<char *> pages_in(const TessaryAttributes *list, int32 count)
 
 } // namespace
 
-const char *previews::matching_tag(TessaryAttributes *job, const PreviewSet &wanted, const ScopeKeys &rerip)
+const char *previews::matching_tag(const TessaryAttributes *job, const PreviewSet &wanted, const ScopeKeys &rerip)
 {
     if (!is_known(rerip)) return nullptr;
     const AttributeList requested = in_effect(wanted.properties.get(), wanted.settings.get(), rerip);
-    for (const Attribute set : Entries(jobm_find_subattrs(job, sets_key))) {
+    for (const Attribute set : Entries(nested_of(job, sets_key))) {
         if (!counts(set.key)) continue;
         if (number_in(set.nested, "size") != wanted.image_size || number_in(set.nested, "format") != wanted.format) continue;
-        const AttributeList stored =
-            in_effect(jobm_find_subattrs(set.nested, "properties"), jobm_find_subattrs(set.nested, "settings"), rerip);
+        const AttributeList stored = in_effect(nested_of(set.nested, "properties"), nested_of(set.nested, "settings"), rerip);
         if (check_attr_match(stored.get(), requested.get(), rerip.keys.get(), rerip.defaults.get(), rerip.keys.count()))
             return set.key;
     }
@@ -74,23 +72,23 @@ const char *previews::matching_tag(TessaryAttributes *job, const PreviewSet &wan
 }
 
 // Where the keys aren't known, any might be among them. With none the set would later pass for one of the defaults.
-AttributeList previews::properties_of(TessaryAttributes *job, const ScopeKeys &rerip)
+AttributeList previews::properties_of(const TessaryAttributes *job, const ScopeKeys &rerip)
 {
     ListBuilder properties;
     const auto keep = [&](const char *key, const char *value) {
         if (key && value) properties.add(key, value);
     };
     if (is_known(rerip))
-        for (const char *const key : rerip.keys) keep(key, jobm_find_attr_val(job, key));
+        for (const char *const key : rerip.keys) keep(key, key ? value_of(job, key) : nullptr);
     else
         for (const Attribute entry : Entries(job)) keep(entry.key, entry.value);
     return properties.finish();
 }
 
 // Some clocks have no microseconds.
-std::string previews::new_tag(TessaryAttributes *job, uint32 seconds, uint32 microseconds)
+std::string previews::new_tag(const TessaryAttributes *job, uint32 seconds, uint32 microseconds)
 {
-    for (const TessaryAttributes *const sets = jobm_find_subattrs(job, sets_key);; ++microseconds) {
+    for (const TessaryAttributes *const sets = nested_of(job, sets_key);; ++microseconds) {
         char tag[sizeof "preview-FFFFFFFF:4294967295"];
         std::snprintf(tag, sizeof tag, "preview-%X:%06u", seconds, microseconds);
         if (!first_entry(sets, tag)) return tag;
@@ -119,8 +117,8 @@ TessaryResult trpc_blocking_JOBM_retrievePagePreviews(TessarySessionHandle *sess
     AttributeList job;
     if (const TessaryResult result = JOBM_getJobAttributes(session, JobID, job.out(), nullptr); failed(result)) return result;
 
-    TessaryAttributes *const set = jobm_find_subattrs(jobm_find_subattrs(job.get(), sets_key), preview_tag);
-    const TessaryAttributes *const images = jobm_find_subattrs(set, "images");
+    const TessaryAttributes *const set = preview_tag ? nested_of(nested_of(job.get(), sets_key), preview_tag) : nullptr;
+    const TessaryAttributes *const images = nested_of(set, "images");
     const int32 count = number_in(set, "images");
     if (count < 1 || Entries(images).size() < count) return TESSARY_RESULT_ITEM_NOT_FOUND;
     pages_in(images, count).hand_to(page_images, num_pages);

@@ -29,12 +29,12 @@ struct PreviewSet {
 // Each of the following that takes a job takes all its attributes.
 
 // The first set that was made like the wanted one. NULL: there is none.
-const char *matching_tag(TessaryAttributes *job, const PreviewSet &wanted, const ScopeKeys &rerip);
+const char *matching_tag(const TessaryAttributes *job, const PreviewSet &wanted, const ScopeKeys &rerip);
 
-AttributeList properties_of(TessaryAttributes *job, const ScopeKeys &rerip);
+AttributeList properties_of(const TessaryAttributes *job, const ScopeKeys &rerip);
 
 // One that none of the job's sets has.
-std::string new_tag(TessaryAttributes *job, uint32 seconds, uint32 microseconds);
+std::string new_tag(const TessaryAttributes *job, uint32 seconds, uint32 microseconds);
 
 // For JOBM_setJobAttributes: the server merges it with the sets that the job has.
 AttributeList create_page_preview_attrs(const char *tag, PreviewSet set);

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "api/previews/page_image.h"
+#include "api/jobs/single_job.h"
 #include "api/settings/scope_keys.h"
 #include "api/shared/attributes.h"
 #include "api/shared/numbers.h"
@@ -56,7 +56,7 @@ ServerResolutions read_resolutions(TessarySessionHandle *jobs)
 
 int32 edge_in_points(TessarySessionHandle *session, const char *job_id, const char *key)
 {
-    const double points = leading_number<double>(job_value(session, job_id, key).get()).value_or(0);
+    const double points = leading_number<double>(job_value(session, job_id, key).text.get()).value_or(0);
     return points >= 1 ? clamped(points) : 0;
 }
 

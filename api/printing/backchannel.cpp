@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "api/jobs/single_job.h"
 #include "api/shared/owned.h"
 #include "api/shared/payload.h"
 #include "api/shared/subscription.h"
@@ -11,12 +12,8 @@ using namespace zorp10;
 namespace {
 
 constexpr int32 backchannel_data = 68826;
-constexpr std::size_t longest_job_id = 63;
 
-struct Subscription {
-    Subscriber<TessaryBackchannelEvent> subscriber;
-    TessaryServerHandle *server;
-};
+using Subscription = EventRoute<TessaryBackchannelEvent>;
 
 } // namespace
 
@@ -26,9 +23,9 @@ void trpc_callback_DL_readResultBuffer(zorpcore_event *event, void *subscription
     Payload payload(*event);
     if (payload.at_end()) return;
     std::string job_id(payload.text());
-    if (job_id.size() > longest_job_id) return; // callbacks rely on that length, and a part of it might name another job
+    if (job_id.size() >= job_id_size) return; // callbacks rely on that length, and a part of it might name another job
 
-    const auto &[subscriber, server] = *static_cast<const Subscription *>(subscription);
+    const auto &[server, subscriber] = *static_cast<const Subscription *>(subscription);
     const Text data = payload.at_end() ? Text() : new_text(payload.rest());
     TessaryBackchannelEvent message{job_id.data(), data.get(), static_cast<int32>(payload.rest().size()), server};
     subscriber.deliver(message);
@@ -38,7 +35,7 @@ TessaryResult trpc_blocking_DL_readBackchannelEvents(TessaryServerHandle *server
                                                      void (*callback)(TessaryBackchannelEvent *, void *), void *local_state,
                                                      TessaryNBTicket *nbticket)
 {
-    Subscription subscription{{callback, local_state, nbticket}, server_handle};
+    Subscription subscription{server_handle, {callback, local_state, nbticket}};
     return subscribe(server_handle, {{backchannel_data}}, {.reported = true}, trpc_callback_DL_readResultBuffer, &subscription,
                      nbticket);
 }

@@ -1,14 +1,13 @@
 // Opening a job. Every open also finds out anew how the connection's jobs get their data.
-#include <utility>
-
 #include "api/shared/credentials.h"
+#include "api/shared/features.h"
 #include "layers.h"
 
 using namespace zorp10;
 
 namespace {
 
-constexpr std::pair<int32, int32> first_version_with_pushes{1, 5};
+constexpr Version first_version_with_pushes{1, 5};
 
 // A server that doesn't tell its version gets acknowledged writes, which every server takes.
 void refresh_push_mode(TessaryServerHandle *server)
@@ -16,9 +15,7 @@ void refresh_push_mode(TessaryServerHandle *server)
     tshx *const record = tessary_get_tshx(server);
     if (!record) return;
     write(record->push_allowed, 0);
-    std::pair<int32, int32> version{0, 0};
-    DL_query_api_version(server, &version.first, &version.second, nullptr);
-    if (version >= first_version_with_pushes) write(record->push_allowed, 1);
+    if (version_of(DL_query_api_version, server) >= first_version_with_pushes) write(record->push_allowed, 1);
 }
 
 // open(username, password) makes the remote call.

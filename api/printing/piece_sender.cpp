@@ -2,7 +2,8 @@
 
 #include <thread>
 
-#include "api/files/transfer.h"
+#include "api/shared/progress.h"
+#include "api/shared/results.h"
 #include "layers.h"
 
 namespace zorp10 {
@@ -33,8 +34,8 @@ TessaryResult PieceSender::send(std::string_view piece)
         const TessaryResult result = attempt(piece, push);
         const bool busy = is_busy(result, server);
         if (busy) std::this_thread::sleep_for(busy_pause);
-        if (result == TESSARY_RESULT_OK) sent_ += std::ssize(piece);
-        if (!ticket_.report(0, percent_moved(sent_, total_))) {
+        if (!failed(result)) sent_ += std::ssize(piece);
+        if (!ticket_.report(0, percent_done(sent_, total_))) {
             DL_cancel(session_, nullptr);
             return TESSARY_RESULT_CANCELED;
         }

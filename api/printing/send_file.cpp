@@ -2,10 +2,11 @@
 #include <cerrno>
 #include <thread>
 
+#include <sched.h>
 #include <unistd.h>
 
-#include "api/files/transfer.h"
 #include "api/printing/piece_sender.h"
+#include "api/shared/local_files.h"
 #include "api/shared/results.h"
 #include "layers.h"
 

@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "api/shared/progress.h"
 #include "api/shared/results.h"
 
 namespace zorp10::relocation {
@@ -26,7 +27,7 @@ public:
         std::size_t next = 0;
         for (bool goes_on = true; goes_on && next < entries_.size(); ++next) {
             result = copy(route, entries_[next], outcomes_[next]);
-            const auto percent = static_cast<float32>(99.0 * static_cast<double>(next) / static_cast<double>(entries_.size()));
+            const float32 percent = percent_done(static_cast<int64>(next), std::ssize(entries_));
             const bool is_cancelled = !TicketId(ticket).report(1, percent);
             if (is_cancelled) result = TESSARY_RESULT_CANCELED;
             goes_on = !is_cancelled && !is_unanswered(result);

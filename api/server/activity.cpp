@@ -1,5 +1,5 @@
 // Whether the server is asleep, and whether it is at work.
-#include "api/jobs/job_list.h"
+#include "api/jobs/single_job.h"
 #include "api/shared/attributes.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"

@@ -2,6 +2,7 @@
 #include "api/server/information.h"
 
 #include "api/shared/fallback.h"
+#include "api/shared/owned.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
 
@@ -11,6 +12,8 @@ namespace {
 
 constexpr const char *product_name_files[] = {"/not-scsi0/product.name", "/not-scsi0/persist/product.name"};
 constexpr int32 longest_product_name = 1023;
+
+using ServerInfo = Owned<TessaryServerInfo, SERVER_freeInfo>;
 
 constexpr int64 in_bytes(int32 kibibytes) { return int64{kibibytes} * 1024; }
 
@@ -35,7 +38,7 @@ TessaryResult read_product_name(TessaryServerHandle *server, Text &product)
 TessaryResult disk_from_older_record(TessaryServerHandle *server, int64 *disk_free, int64 *disk_total)
 {
     ServerInfo info;
-    if (const TessaryResult result = read_server_info(server, info); failed(result)) return result;
+    if (const TessaryResult result = read_server_info(server, info.out()); failed(result)) return result;
     put(disk_free, in_bytes(info->disk_available));
     put(disk_total, in_bytes(info->disk_total));
     return TESSARY_RESULT_OK;
@@ -86,10 +89,10 @@ Owned<TessaryServerInfo64> widened(const TessaryServerInfo &older, int64 disk_fr
 
 } // namespace
 
-TessaryResult zorp10::read_server_info(TessaryServerHandle *server, ServerInfo &info)
+TessaryResult zorp10::read_server_info(TessaryServerHandle *server, TessaryServerInfo **info)
 {
-    const TessaryResult result = trpc_blocking_SERVER_getInfo(server, info.out(), nullptr);
-    return first_failure(result, info ? TESSARY_RESULT_OK : TESSARY_RESULT_PROTOCOL_ERROR);
+    const TessaryResult result = trpc_blocking_SERVER_getInfo(server, info, nullptr);
+    return with_output(result, *info);
 }
 
 TessaryResult trpc_blocking_SERVER_getProductID(TessaryServerHandle *server_handle, char **product_id, TessaryNBTicket *)
@@ -145,7 +148,7 @@ TessaryResult trpc_blocking_SERVER_getInfo64(TessaryServerHandle *server_handle,
 
         clear(info);
         ServerInfo older;
-        result = read_server_info(server_handle, older);
+        result = read_server_info(server_handle, older.out());
         if (!failed(result)) record = widened(*older, disk_free, disk_total);
         return result;
     };

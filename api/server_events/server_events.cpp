@@ -31,10 +31,7 @@ struct ServerSubscription {
     Owned<TessaryServerInfo> last_info{}; // only the event thread uses it
 };
 
-struct StatusSubscription {
-    TessaryServerHandle *server;
-    Subscriber<TessaryServerStatusInfoEvent> subscriber;
-};
+using StatusSubscription = EventRoute<TessaryServerStatusInfoEvent>;
 
 using AnyCallback = void (*)();
 
@@ -160,7 +157,7 @@ void trpc_callback_SERVER_getStatusEvents(zorpcore_event *message, void *subscri
                                        .event_id = TESSARY_EVENT_SERVER_STATUS_EVENT,
                                        .status_event_id = static_cast<TessaryServerEventID>(message->value),
                                        .message = text.get(),
-                                       .server_handle = to.server};
+                                       .server_handle = to.handle};
     to.subscriber.count_and_deliver_even_late(event);
 }
 

@@ -6,6 +6,7 @@
 #include "api/shared/session.h"
 #include "api/shared/step.h"
 #include "api/shared/subscription.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 
@@ -38,7 +39,7 @@ public:
 private:
     bool book(const TessaryJobEvent &event)
     {
-        if (!event.JobID || !*event.JobID) return false;
+        if (is_blank(event.JobID)) return false;
         if (event.event_type == TESSARY_JOBEVENTTYPE_DELETED) return totals_.remove(event.JobID);
         return totals_.update(event.JobID, event.attributes);
     }

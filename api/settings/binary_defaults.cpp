@@ -54,9 +54,7 @@ TessaryResult trpc_blocking_ATTR_getBinaryDefaults(TessarySessionHandle *handle,
     std::vector<Switch> switches;
     if (const TessaryResult read = read_switches(handle, device_index, keys, num_keys, switches); failed(read)) return read;
 
-    auto answers = OwnedArray<boolean>::of_zeros(switches.size());
-    std::ranges::transform(switches, answers.get(), &Switch::on);
-    answers.hand_to(values, num_values);
+    OwnedArray<boolean>::of(switches, &Switch::on).hand_to(values, num_values);
     return TESSARY_RESULT_OK;
 }
 

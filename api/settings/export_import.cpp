@@ -1,6 +1,7 @@
 // Carrying the values of a key to another device or server.
 #include "api/settings/value_json.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 
@@ -17,10 +18,8 @@ bool is_selected(const KeyValue &value, std::span<char *> selection)
 bool has_attributes(const KeyValue &value, const TessaryAttributes *imported)
 {
     if (!value.attributes || Entries(value.attributes).size() != Entries(imported).size()) return false;
-    for (const Attribute entry : Entries(imported)) {
-        const char *const text = value_of(value.attributes, entry.key);
-        if (!text || std::string_view(text) != entry.value) return false;
-    }
+    for (const Attribute entry : Entries(imported))
+        if (!are_equal(value_of(value.attributes, entry.key), entry.value)) return false;
     return true;
 }
 

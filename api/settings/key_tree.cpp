@@ -24,7 +24,7 @@ TessaryResult KeyTree::read(TessarySessionHandle *session, int32 device_index, c
 {
     const TessaryResult result =
         trpc_blocking_ATTR_getAttributeKey(session, device_index, name, key.out(), scopes.out(), nullptr);
-    return failed(result) || key ? result : TESSARY_RESULT_PROTOCOL_ERROR;
+    return with_output(result, key.get());
 }
 
 } // namespace zorp10

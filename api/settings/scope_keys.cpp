@@ -28,8 +28,8 @@ ScopeKeys zorp10::read_scope_keys(TessaryServerHandle *server, const char *scope
 
     Texts keys;
     *keys.count_out() = -1; // stays when no reply comes: only a reply can say that there are none
-    TessaryResult listing = ATTR_getAttributeKeys(session, 0, scope, keys.out(), nullptr, nullptr, keys.count_out(), nullptr);
-    if (!failed(listing) && keys.count() != std::ssize(keys)) listing = TESSARY_RESULT_PROTOCOL_ERROR;
+    const TessaryResult asked = ATTR_getAttributeKeys(session, 0, scope, keys.out(), nullptr, nullptr, keys.count_out(), nullptr);
+    const TessaryResult listing = with_output(asked, keys.is_whole());
     Texts defaults = with_defaults && keys.size() > 0 ? defaults_of(session, keys) : Texts();
     return {listing, session.close(), std::move(keys), std::move(defaults)};
 }

@@ -39,6 +39,12 @@ const char *value_of(const TessaryAttributes *list, std::string_view key)
     return entry ? entry->value : nullptr;
 }
 
+const TessaryAttributes *nested_of(const TessaryAttributes *list, std::string_view key)
+{
+    const auto entry = first_entry(list, key);
+    return entry ? entry->nested : nullptr;
+}
+
 ListBuilder &ListBuilder::add(Text key, Text value, bool locked, AttributeList nested)
 {
     entries_.push_back({std::move(key), std::move(value), locked, std::move(nested)});

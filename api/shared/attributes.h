@@ -47,8 +47,9 @@ private:
 std::optional<Attribute> first_entry(const TessaryAttributes *list, std::string_view key);
 std::optional<Attribute> last_entry(const TessaryAttributes *list, std::string_view key);
 
-// Of the first entry with the key. NULL: there is none, or it has no value.
+// Of the first entry with the key. NULL: there is none, or it has no such thing.
 const char *value_of(const TessaryAttributes *list, std::string_view key);
+const TessaryAttributes *nested_of(const TessaryAttributes *list, std::string_view key);
 
 using AttributeList = Owned<TessaryAttributes>;
 
@@ -59,8 +60,6 @@ public:
     // Copies the texts, which may be NULL.
     ListBuilder &add(const char *key, const char *value, bool locked = false, AttributeList nested = {});
 
-    bool empty() const { return entries_.empty(); }
-
     // Which arrays the list has beside its keys and values. One without entries has none at all.
     struct Arrays {
         bool locked;
@@ -68,6 +67,7 @@ public:
     };
     // Leaves the builder empty.
     AttributeList finish(Arrays arrays = {.locked = true, .nested = true});
+    AttributeList finish_unless_empty() { return entries_.empty() ? nullptr : finish(); }
 
 private:
     struct Entry {

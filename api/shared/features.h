@@ -1,11 +1,29 @@
+// What a server says that it can do.
 #pragma once
 
+#include <compare>
 #include <string_view>
 #include <vector>
 
 #include "api/shared/owned.h"
 
 namespace zorp10 {
+
+// Of one family's interface.
+struct Version {
+    int32 major = 0;
+    int32 minor = 0;
+
+    auto operator<=>(const Version &) const = default;
+};
+
+// Asks with the family's ..._query_api_version. A server that doesn't tell counts as older than all.
+inline Version version_of(decltype(JOBM_query_api_version) *query, TessaryServerHandle *server)
+{
+    Version version;
+    query(server, &version.major, &version.minor, nullptr);
+    return version;
+}
 
 // A server's features, read with one traced call. A name may come several times, and without a value.
 class Features {

@@ -1,10 +1,11 @@
 // Decimal numbers in texts from outside, read alike whatever locale the application has set.
 #pragma once
 
-#include <algorithm>
 #include <charconv>
 #include <optional>
 #include <string_view>
+
+#include "api/shared/texts.h"
 
 namespace zorp10 {
 
@@ -13,7 +14,7 @@ namespace zorp10 {
 template <class Number>
 std::optional<Number> take_number(std::string_view &text)
 {
-    std::string_view rest = text.substr(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));
+    std::string_view rest = without_leading_space(text);
     if (rest.starts_with('+') && !rest.starts_with("+-")) rest.remove_prefix(1);
     Number number{};
     const auto [end, error] = std::from_chars(rest.data(), rest.data() + rest.size(), number);

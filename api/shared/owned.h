@@ -6,6 +6,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <new>
 #include <span>
@@ -114,6 +115,20 @@ public:
         return zeros;
     }
 
+    // An element for each item, as make() gives it: a number, or an owner, which is emptied.
+    template <class Items, class Make = std::identity>
+    static OwnedArray of(Items &&items, Make make = {})
+    {
+        OwnedArray made = of_zeros(std::size(items));
+        for (T *element = made.array_; auto &item : items) {
+            if constexpr (std::is_pointer_v<T>)
+                *element++ = std::invoke(make, item).release();
+            else
+                *element++ = std::invoke(make, item);
+        }
+        return made;
+    }
+
     // The places for a call's outputs. What the array held before goes.
     T **out()
     {
@@ -125,6 +140,7 @@ public:
     T *get() const { return array_; }
     int32 count() const { return shared_count_ ? *shared_count_ : count_; } // as it came: size() is what may be read
     std::size_t size() const { return items().size(); }
+    bool is_whole() const { return std::cmp_equal(size(), count()); } // it has come as it was counted
     T &operator[](std::size_t index) const { return array_[index]; }
     auto begin() const { return items().begin(); }
     auto end() const { return items().end(); }

@@ -14,9 +14,9 @@ bool is_plain_name(std::string_view name);
 // Nothing for a name that is NULL or isn't plain. The three parts stand as they are given, doubled slashes included.
 std::optional<std::string> path_in(std::string_view folder, const char *name, std::string_view separator = "/");
 
-// Removes a local file, or a folder with all in it, and follows no link. What isn't there is no failure. False: something is
-// left, or the path is empty, the root, or ends in "." or "..".
-bool remove_tree(std::string_view path);
+// At the path's end.
+inline std::string with_slash(std::string path) { return path.ends_with('/') ? path : path + '/'; }
+inline std::string without_slashes(const std::string &path) { return path.substr(0, path.find_last_not_of('/') + 1); }
 
 // A new directory on the server, removed with all in it when the body leaves. Declare it after its session.
 class TemporaryDirectory {
@@ -24,15 +24,12 @@ public:
     enum class AfterFailure { leave, remove }; // what becomes of one that the server names although it reports a failure
 
     TemporaryDirectory(TessarySessionHandle *files, AfterFailure after_failure);
-    ~TemporaryDirectory() { remove(); }
+    ~TemporaryDirectory();
 
     // Without a path, or with an empty one, it is TESSARY_RESULT_PROTOCOL_ERROR: that would be the server's root.
     TessaryResult result() const { return result_; }
     // After a good result. A file's name can be put right behind it.
     std::string path() const { return path_.get(); }
-
-    // For a body that wants the result. When there is nothing to remove, nothing is sent, and it is 0.
-    TessaryResult remove();
 
 private:
     TessarySessionHandle *const files_;

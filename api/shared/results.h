@@ -19,6 +19,12 @@ constexpr bool is_not_offered(TessaryResult result)
     return result == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE || result == TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE;
 }
 
+// Of a call whose output is needed: a success that hasn't brought it isn't one.
+constexpr TessaryResult with_output(TessaryResult result, bool came)
+{
+    return failed(result) || came ? result : TESSARY_RESULT_PROTOCOL_ERROR;
+}
+
 // Of two steps that were both made.
 constexpr TessaryResult first_failure(TessaryResult first, TessaryResult second) { return failed(first) ? first : second; }
 

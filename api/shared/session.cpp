@@ -20,7 +20,7 @@ Session::Session(TessaryServerHandle *server, Open *open, Close *close)
 Session::Session(const std::function<TessaryResult(TessarySessionHandle *)> &open, Close *close)
     : handle_{.session_id = no_session, .server_handle = nullptr}, close_(close), result_(open(&handle_))
 {
-    if (!failed(result_) && handle_.session_id == no_session) result_ = TESSARY_RESULT_PROTOCOL_ERROR;
+    result_ = with_output(result_, handle_.session_id != no_session);
     is_open_ = !failed(result_);
 }
 

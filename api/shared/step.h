@@ -4,21 +4,10 @@
 #include <functional>
 #include <optional>
 
+#include "api/shared/progress.h"
 #include "services/ticket_id.h"
 
 namespace zorp10 {
-
-// The part of the caller's progress that one step fills.
-struct Window {
-    // Where a line goes for each report that the cancelled caller refuses.
-    enum class Refusals { unnoted, to_trace, to_standard_error };
-
-    float32 from;
-    float32 to;
-    float32 every = 10; // percent of the step's own progress between two reports
-    Refusals refusals = Refusals::unnoted;
-    float32 full_at = 100; // the percentage of the step's own that fills the window; more counts as this
-};
 
 // A ticket for one call. At its end that call is cancelled, awaited and released, so declare it after all that the call uses.
 class InnerTicket {

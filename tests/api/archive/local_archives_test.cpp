@@ -83,6 +83,25 @@ TEST_F(LocalArchives, ARemovalGoesOneLevelDeep)
     EXPECT_THAT(names_in(local.path()), testing::IsEmpty());
 }
 
+TEST_F(LocalArchives, ADeletionTakesAWholeTreeAndFollowsNoLink)
+{
+    const auto delete_tree = [&](const char *name) { return JOBM_deleteClientArchivePath(local.path().c_str(), name, nullptr); };
+    fs::create_directories(local / "tree/deep/deeper");
+    fs::create_directory(local / "outside");
+    fill(local / "outside/kept", "kept");
+    fill(local / "tree/deep/a b*", "gone");
+    fs::create_directory_symlink(local / "outside", local / "tree/link");
+    fs::create_directory_symlink(local / "outside", local / "link");
+
+    for (const char *refused : {"outside/.", "tree/../", "outside/.//"})
+        EXPECT_EQ(delete_tree(refused), TESSARY_RESULT_SYSTEM_ERROR);
+    for (const char *name : {"tree", "link/", "never there"}) {
+        EXPECT_EQ(delete_tree(name), TESSARY_RESULT_OK);
+        EXPECT_FALSE(fs::exists(local / name));
+    }
+    EXPECT_EQ(contents(local / "outside/kept"), "kept");
+}
+
 TEST_F(LocalArchives, WhatHasATitleIsListed)
 {
     Texts all;

@@ -1,4 +1,4 @@
-// The steps of bodies that speak with a server or touch files.
+// The steps of bodies that speak with a server.
 #include <future>
 
 #include "api/shared/paths.h"
@@ -195,25 +195,6 @@ TEST_F(Steps, JoinOnlyNamesThatStayInTheirFolder)
     for (const char *name : {"", ".", "..", "a/b", "/", static_cast<const char *>(nullptr)})
         EXPECT_FALSE(path_in("/fonts", name));
     EXPECT_EQ(path_in("/fonts/", "..."), "/fonts//...");
-}
-
-TEST_F(Steps, RemoveALocalTreeWithoutFollowingLinks)
-{
-    const fs::path root = files.folder();
-    fs::create_directories(root / "tree/deep/deeper");
-    fs::create_directory(root / "outside");
-    fill(root / "outside/kept", "kept");
-    fill(root / "tree/deep/a b*", "gone");
-    fs::create_directory_symlink(root / "outside", root / "tree/link");
-    fs::create_directory_symlink(root / "outside", root / "link");
-
-    for (const char *refused : {"outside/.", "tree/../", "outside/.//"}) EXPECT_FALSE(remove_tree((root / refused).string()));
-    EXPECT_FALSE(remove_tree(""));
-    for (const char *path : {"tree", "link/", "never there"}) {
-        EXPECT_TRUE(remove_tree((root / path).string()));
-        EXPECT_FALSE(fs::exists(root / path));
-    }
-    EXPECT_EQ(contents(root / "outside/kept"), "kept");
 }
 
 } // namespace

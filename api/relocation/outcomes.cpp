@@ -1,12 +1,13 @@
+// What has become of each job, on its way to the caller.
 #include "api/relocation/relocation.h"
-
-#include "api/archive/new_job.h"
+#include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 namespace zorp10::relocation {
 
 Outcome Outcome::of(TessaryResult result, Text new_id)
 {
-    result = archive::with_job(result, new_id.get());
+    result = with_output(result, !is_blank(new_id.get()));
     return {result, failed(result) ? nullptr : std::move(new_id)};
 }
 
@@ -16,13 +17,9 @@ TessaryResult hand_over(std::span<Outcome> outcomes, TessaryResult last, const B
         for (const Outcome &outcome : outcomes) last = first_failure(last, outcome.result);
         return last;
     }
-    const auto count = static_cast<std::size_t>(*batch.count);
-    auto new_ids = OwnedArray<char *>::of_zeros(count);
-    auto results = OwnedArray<TessaryResult>::of_zeros(count);
-    for (std::size_t i = 0; i < count; ++i) {
-        new_ids[i] = outcomes[i].new_id.release();
-        results[i] = outcomes[i].result;
-    }
+    const std::span listed = outcomes.first(static_cast<std::size_t>(*batch.count));
+    auto new_ids = OwnedArray<char *>::of(listed, &Outcome::new_id);
+    auto results = OwnedArray<TessaryResult>::of(listed, &Outcome::result);
     new_ids.hand_to(batch.new_ids);
     results.hand_to(batch.results);
     return last;
