@@ -1599,7 +1599,8 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
  *
  * A container takes its children along, of which only listed ones are deleted here. If one doesn't arrive, the copies of all
  * are deleted again. A listed container that stays here keeps all its children. Hidden copies may stay behind: of children
- * whose container didn't arrive, and of those that are listed too.
+ * whose container didn't arrive, and of those that are listed too. So to move a container, list it alone, and afterwards
+ * delete its children here. A move doesn't tell the new IDs; where you need them, copy and then delete.
  *
  * Result 0 doesn't say that every job has arrived, so look at results. The call's own result is the server's when that sends
  * the whole list, and else that of the last job; then a caller who wants neither output also gets the first failure of an
