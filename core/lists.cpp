@@ -32,8 +32,10 @@ int32 find(const TessaryAttributes &list, const char *key)
 // Appends an entry that has only a key. Gives its index, or -1 when the heap has no room.
 int32 append(TessaryAttributes &list, const char *key)
 {
+    // Only an array vouches for the count: without any, a few bytes from a server could claim gigabytes.
+    if (!list.keys && !list.values && !list.locked && !list.subattrs) list.num_attributes = 0;
     const int32 count = std::max(list.num_attributes, 0);
-    if (count == std::numeric_limits<int32>::max()) return -1; // a list without arrays may claim any count
+    if (count == std::numeric_limits<int32>::max()) return -1;
     zorp10::CoreBlock copy(tessary_core_strdup(key));
     if (!copy || !grow(list.keys, count, count + 1) || !grow(list.values, count, count + 1) ||
         !grow(list.locked, count, count + 1) || !grow(list.subattrs, count, count + 1))

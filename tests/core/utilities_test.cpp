@@ -127,13 +127,15 @@ TEST(Attributes, CopiesShareNothing)
     EXPECT_EQ(made, nullptr);
 }
 
-TEST(Attributes, DoNotGrowBeyondTheLargestCount)
+TEST(Attributes, ACountWithoutArraysIsNoEntries)
 {
-    const List list = new_list();
-    list->num_attributes = INT32_MAX;
-    set(list, "a", "1");
-    EXPECT_EQ(list->num_attributes, INT32_MAX);
-    EXPECT_EQ(list->keys, nullptr);
+    for (const int32 claimed : {-1, 1000, INT32_MAX}) {
+        const List list = new_list();
+        list->num_attributes = claimed;
+        set(list, "a", "1");
+        ASSERT_EQ(list->num_attributes, 1) << claimed;
+        EXPECT_STREQ(list->keys[0], "a");
+    }
 }
 
 TEST(Records, AreCopiedWithoutAConnection)
