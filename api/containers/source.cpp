@@ -7,16 +7,22 @@
 namespace zorp10::containers {
 namespace {
 
-// A write never shortens a file, so what is left of the old text becomes one line of comment.
+// A write never shortens a file, so what is left of the old text becomes one line of comment. Its length is the server's word,
+// so that line is made a piece at a time.
 TessaryResult write_padded(TessarySessionHandle *files, const char *path, std::string_view text, int32 old_length)
 {
+    constexpr int32 piece_size = 131072;
     const int64 size = std::max<int64>(std::ssize(text), old_length);
-    if (size == 0) return TESSARY_RESULT_OK;
-    const Text buffer(std::in_range<int32>(size) ? static_cast<char *>(tessary_core_malloc(static_cast<int32>(size))) : nullptr);
-    if (!buffer) return TESSARY_RESULT_GENERAL_FAILURE;
-    *std::fill_n(buffer.get(), size - 1, '#') = '\n';
-    std::ranges::copy(text, buffer.get());
-    return FT_write(files, path, buffer.get(), 0, static_cast<int32>(size), nullptr);
+    const Text buffer(static_cast<char *>(tessary_core_malloc(piece_size)));
+    if (!buffer || !std::in_range<int32>(size)) return TESSARY_RESULT_GENERAL_FAILURE;
+    TessaryResult result = TESSARY_RESULT_OK;
+    for (int64 offset = 0; offset < size && !failed(result); offset += piece_size) {
+        const auto length = static_cast<int32>(std::min<int64>(piece_size, size - offset));
+        *std::fill_n(buffer.get(), length - 1, '#') = offset + length == size ? '\n' : '#';
+        text.remove_prefix(text.copy(buffer.get(), static_cast<std::size_t>(length)));
+        result = FT_write(files, path, buffer.get(), static_cast<int32>(offset), length, nullptr);
+    }
+    return result;
 }
 
 // In place: an upload would delete the file first, and leave the job without a source meanwhile.

@@ -1,4 +1,6 @@
 // What is left when a step of making, changing or dissolving a container fails.
+#include <sys/resource.h>
+
 #include "container_stage.h"
 #include "failing_allocation.h"
 
@@ -139,6 +141,28 @@ TEST_F(Failures, AnUpdateThatCannotWriteLeavesTheOldChildren)
         EXPECT_EQ(source().empty(), !std::string_view(call).starts_with("JOBM_set"));
         server.straighten(call);
     }
+}
+
+TEST_F(Failures, TheOldSourceIsCoveredInPiecesHoweverLongItIsSaidToBe)
+{
+    given("batch", {"A"});
+    const auto update_from = [&](int32 length) {
+        server.bend("FT_getFileLength", {.answer = Answer::with({Value::of(0), Value::of(length)})});
+        return update_batch({"B"});
+    };
+    const std::string text = "#RUNLIST\n0000\n";
+    ASSERT_EQ(update_from(300'000), TESSARY_RESULT_OK);
+    EXPECT_TRUE(source() == text + std::string(300'000 - text.size() - 1, '#') + '\n');
+
+    const auto peak_kilobytes = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_maxrss;
+    };
+    const auto before = peak_kilobytes();
+    server.bend("FT_write", answering(refused));
+    EXPECT_EQ(update_from(INT32_MAX), refused);
+    EXPECT_LT(peak_kilobytes() - before, 500'000);
 }
 
 TEST_F(Failures, ARemovalGoesOnAndTellsTheLastOne)
