@@ -49,8 +49,9 @@ void deliver_initial(const JobSubscription &subscription, char *job_id, TessaryA
     subscription.subscriber.deliver(event);
 }
 
-// Gives the number of its jobs: none after a failure.
-int32 deliver_page(const JobSubscription &subscription, TessarySessionHandle *jobs, int32 skip)
+// Gives the number of its jobs: none after a failure, and none if it begins with the same job as the page before. A server that
+// repeats itself would keep the list going for as many jobs as it has claimed, and no cancel stops that.
+int32 deliver_page(const JobSubscription &subscription, TessarySessionHandle *jobs, int32 skip, std::string &first_id)
 {
     std::array<std::array<char, job_id_size>, page_size> buffers;
     buffers.fill({"XXX"}); // the call trace shows them after a failure too
@@ -60,6 +61,7 @@ int32 deliver_page(const JobSubscription &subscription, TessarySessionHandle *jo
     int32 count = page_size;
     OwnedArray<TessaryAttributes *> lists(&count);
     if (failed(JOBM_getJobListWithAttributes(jobs, skip, page_size, ids.data(), lists.out(), &count, nullptr))) return 0;
+    if (std::exchange(first_id, ids[0]) == ids[0] && skip > 0) return 0;
     const auto listed = elements(ids.data(), std::min(count, page_size));
     for (std::size_t i = 0; i < listed.size(); ++i)
         deliver_initial(subscription, listed[i], i < lists.size() ? lists[i] : nullptr);
@@ -74,8 +76,9 @@ void deliver_present_jobs(const JobSubscription &subscription)
     JOBM_lockJobList(jobs, nullptr);
     int32 count = 0;
     if (failed(JOBM_getNumJobs(jobs, &count, nullptr))) count = 0;
+    std::string first_id;
     for (int64 delivered = 0; delivered < count;) {
-        const int32 more = deliver_page(subscription, jobs, static_cast<int32>(delivered));
+        const int32 more = deliver_page(subscription, jobs, static_cast<int32>(delivered), first_id);
         if (more < 1) break;
         delivered += more;
     }

@@ -104,6 +104,16 @@ TEST_F(JobSubscription, TheWholeListComesBeforeWhatHappensMeanwhile)
     EXPECT_EQ(server.log("JOBM_getJobListWithAttributes").size(), 3u);
 }
 
+TEST_F(JobSubscription, AListThatRepeatsItselfEnds)
+{
+    using printserver::to_values;
+    server.bend("JOBM_getNumJobs", {.answer = Answer::with(to_values(0, INT32_MAX))});
+    server.bend("JOBM_getJobListWithAttributes",
+                {.answer = Answer::with(to_values(0, 1, std::array{Value::none()}, std::array{"a"})), .times = 9});
+    Following following(jobs, {.initialize = true});
+    EXPECT_THAT(following.events.all(), ElementsAre(Seen{TESSARY_JOBEVENTTYPE_INITIAL, "a", {}, 0, 0, 0, 0}, end_of_list));
+}
+
 TEST_F(JobSubscription, AnApplicationsOwnListEndsAsTheServers)
 {
     for (int i = 0; i < 200; ++i) server.jobs.add({{"status", "held"}, {"group", std::to_string(i % 40)}});
