@@ -21,9 +21,19 @@ TessaryResult read_portion(TessarySessionHandle *session, int32 offset, LogEntri
     return with_output(result, portion.is_whole());
 }
 
+// A server that ignores the offset gives full portions for hours, and no cancel stops a search. So a long one looks at the log's
+// length now and then.
+bool is_beyond_the_log(TessarySessionHandle *session, int32 offset)
+{
+    if (offset == 0 || offset % (100 * portion_size) != 0) return false;
+    int32 length = offset;
+    return !failed(trpc_blocking_ACCT_getJobLogLength(session, &length, nullptr)) && length < offset;
+}
+
 TessaryResult collect_matches(TessarySessionHandle *session, const char *job, std::vector<LogEntry> &matches)
 {
     for (int32 offset = 0;; offset += portion_size) {
+        const bool should_end = is_beyond_the_log(session, offset);
         LogEntries portion;
         const TessaryResult result = read_portion(session, offset, portion);
         for (TessaryAttributes *&entry : portion)
@@ -32,6 +42,7 @@ TessaryResult collect_matches(TessarySessionHandle *session, const char *job, st
         if (result == TESSARY_RESULT_OFFSET_OUT_OF_RANGE) // the log is empty, or has ended with the last portion
             return offset == 0 ? TESSARY_RESULT_ITEM_NOT_FOUND : TESSARY_RESULT_OK;
         if (failed(result) || portion.count() != portion_size) return result;
+        if (should_end) return TESSARY_RESULT_PROTOCOL_ERROR;
         if (offset > std::numeric_limits<int32>::max() - portion_size) return TESSARY_RESULT_OFFSET_OUT_OF_RANGE;
     }
 }

@@ -116,7 +116,8 @@ ZORP_REMOTE TessaryResult ACCT_getJobLogWithSelectedAttributesEx(
  *
  *     TESSARY_RESULT_ITEM_NOT_FOUND              there is no such entry
  *     TESSARY_RESULT_PARAMETER_MAY_NOT_BE_NULL   the text or an output is NULL; the outputs stay as they are
- *     TESSARY_RESULT_PROTOCOL_ERROR              a portion didn't come, although the server reported no failure
+ *     TESSARY_RESULT_PROTOCOL_ERROR              a portion didn't come, although the server reported no failure, or portions
+ *                                                kept coming beyond the log's end
  *     TESSARY_RESULT_OFFSET_OUT_OF_RANGE         the log is longer than an offset can count
  *
  * A search that fails on its way leaves NULL and 0. */

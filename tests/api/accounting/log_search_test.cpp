@@ -113,6 +113,13 @@ TEST_F(LogSearch, SucceedsOnlyWhenItHasSeenTheLogsEnd)
     }
 }
 
+TEST_F(LogSearch, GivesUpOnAServerThatIgnoresTheOffset)
+{
+    fill(log, 1000);
+    server.bend(portion_read, {.answer = reply_of(TESSARY_RESULT_OK, 1000, std::vector(1000, Value::none())), .times = 500});
+    EXPECT_EQ(search("7"), TESSARY_RESULT_PROTOCOL_ERROR);
+}
+
 TEST_F(LogSearch, FindsNothingInALogThatIsSaidToBeEmpty)
 {
     server.bend(portion_read, {.answer = reply_of(TESSARY_RESULT_OFFSET_OUT_OF_RANGE, 1, {Attributes{{"ID", "7"}}.to_value()})});
