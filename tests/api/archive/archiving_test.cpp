@@ -30,14 +30,14 @@ TEST_F(Archiving, AServerThatSpeaksUtf8HasItsTitlesTakenAsTheyAre)
     server.jobs.set(add_job(server, "menu"), "title", "K\xC3\xA4se");
     server.set_features({{"UTF8_VERSION", "2", ""}});
     tessary_get_tshx(handle)->utf8_connection = 1;
-    const auto name_with = [&](bool utf8_path) {
-        return made([&](char **name) {
-                   return JOBM_archiveJob2_s(jobs, "menu", 0, 0, 1, folder.c_str(), name, 0, utf8_path, nullptr);
-               })
+    const auto name_with = [&](auto *operation, bool utf8_path) {
+        return made([&](char **name) { return operation(jobs, "menu", 0, 0, 1, folder.c_str(), name, 0, utf8_path, nullptr); })
             .text;
     };
-    EXPECT_THAT(name_with(false), testing::StartsWith("Ovu-K\xC3\xA4se-"));
-    EXPECT_THAT(name_with(true), testing::StartsWith("Ovu-K\xC3\x83\xC2\xA4se-"));
+    EXPECT_THAT(name_with(JOBM_archiveJob2_s, false), testing::StartsWith("Ovu-K\xC3\xA4se-"));
+    EXPECT_THAT(name_with(JOBM_archiveJob2_s, true), testing::StartsWith("Ovu-K\xC3\x83\xC2\xA4se-"));
+    EXPECT_THAT(name_with(JOBM_archiveJob2, true), testing::StartsWith("Ovu-K\xC3\xA4se-"));
+    EXPECT_THAT(server.log("JOBM_finalizeArchive"), IsEmpty()); // none of them was a full one
 
     archive("menu");
     server.jobs.set("menu", "utf8title", "renamed");
@@ -181,7 +181,7 @@ TEST_F(Archiving, AContainerRunsToItsEndAlsoAfterACancel)
     char *name = nullptr;
     Ticket ticket;
     server.bend("JOBM_prepareArchiveEx", {.hold = true, .after = 1});
-    ASSERT_EQ(JOBM_archiveJobEx(jobs, "box", 1, 1, 1, folder.c_str(), &name, false, ticket), TESSARY_RESULT_OK);
+    ASSERT_EQ(JOBM_archiveJobEx(jobs, "box", 1, 0, 1, folder.c_str(), &name, false, ticket), TESSARY_RESULT_OK);
     ASSERT_TRUE(server.wait_for("JOBM_prepareArchiveEx", 2));
     float32 percent = 0;
     int32 count = 0;
@@ -193,6 +193,11 @@ TEST_F(Archiving, AContainerRunsToItsEndAlsoAfterACancel)
     EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
     EXPECT_THAT(contents(local / taken(name) + "/ctnrlist.000"), MatchesRegex("a Ovu-a-.{5}\nb Ovu-b and c-.{5}\n"));
     EXPECT_EQ(server.jobs.value("box", "container action pending"), std::nullopt);
+    for (const auto &prepare : server.log("JOBM_prepareArchiveEx")) {
+        const auto job = prepare.arguments.rbegin() + 1; // they travel last first
+        EXPECT_THAT(std::tuple(job[1].number, job[2].number), testing::FieldsAre(1, 0))
+            << "thumbnail and raster of " << job->text;
+    }
 }
 
 TEST_F(Archiving, AContainerThatCannotBeWholeGetsNoChildList)

@@ -42,6 +42,8 @@ TEST_F(Restoring, JobsAndContainersComeBackFromBothKindsOfArchive)
         EXPECT_EQ(describe(server, restore("menu").text), "menu");
         EXPECT_EQ(describe(server, restore("box").text), "box[a b]");
         EXPECT_EQ(describe(server, restore("a").text), "a");
+        const Made child = made([&](char **id) { return JOBM_unarchiveJob_s(jobs, "a", id, nullptr); });
+        EXPECT_EQ(describe(server, child.text), "a(stray)");
         EXPECT_EQ(describe(server, restore_from(*server.jobs.value("menu", "archive path"), on_client).text), "menu");
 
         EXPECT_THAT(delete_archive("menu"), FieldsAre(TESSARY_RESULT_OK, 0));
@@ -214,6 +216,13 @@ TEST_F(Restoring, ANewSourceMakesANewJob)
     EXPECT_EQ(server.log("FT_delete").size(), 3); // one before each upload
     EXPECT_THAT(names_in(folder), ElementsAre("new"));
     EXPECT_FALSE(exists(server.files.place("/not-scsi0/jobmarch17")));
+
+    fs::current_path(folder); // where the older form works
+    const Made second = made([&](char **out) { return JOBM_duplicateAndReplaceSource(jobs, "menu", "new", out, nullptr); });
+    fs::current_path("/");
+    ASSERT_EQ(second.result, TESSARY_RESULT_OK);
+    EXPECT_TRUE(server.printing.data(second.text) == sample(300'000));
+    EXPECT_THAT(names_in(folder), ElementsAre("new"));
 }
 
 TEST_F(Restoring, AReplacementThatCannotBeMadeTouchesNothing)
