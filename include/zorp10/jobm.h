@@ -495,7 +495,7 @@ ZORP_REMOTE TessaryResult JOBM_applyLPSettings(
 
 /* Asks whether the value would conflict with another setting of the job, and changes nothing. If so, the server names that
  * setting and offers solutions; otherwise the outputs are NULL and 0. */
-ZORP_REMOTE TessaryResult JOBM_checkConstraint(
+ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_checkConstraint(
     TessarySessionHandle *handle,
     const char *job_id,
     const char *key,

@@ -112,6 +112,13 @@ TEST_F(Marks, AVerdictNeedsAReplyButOnlyItsRequiredOutputs)
     answer("ATTR_checkConstraints2", {ok, none, none, none});
     EXPECT_EQ(check(), TESSARY_RESULT_OK);
 
+    char *key = nullptr, *value = nullptr, **values = nullptr;
+    const auto check_job = [&] { return JOBM_checkConstraint(&session, "1", "k", "v", &key, &value, &values, &count, nullptr); };
+    stay_silent("JOBM_checkConstraint");
+    EXPECT_EQ(check_job(), TESSARY_RESULT_PROTOCOL_ERROR);
+    answer("JOBM_checkConstraint", {ok, none, none, none, none});
+    EXPECT_EQ(check_job(), TESSARY_RESULT_OK);
+
     boolean allowed = 1;
     answer("AUTH_checkAccessByIndex", {ok, none});
     EXPECT_EQ(AUTH_checkAccessByIndex(&session, 0, 0, "ann", &allowed, nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
