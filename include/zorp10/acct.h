@@ -1,7 +1,7 @@
 /* Accounting: the server's log of the jobs that it has handled. The usual course:
  *
  *     ACCT_openSession             on a connected handle
- *     ACCT_getJobLogPortion ...    from offset 0 until a portion comes short; or search, trim or follow the log
+ *     ACCT_getJobLogPortion ...    from offset 0 until a portion comes short or out of range; or search, trim or follow
  *     ACCT_closeSession
  *
  * An entry is an attribute list whose "ID" names its job. A job may have several entries, and new ones go to the log's end.

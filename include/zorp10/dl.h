@@ -36,8 +36,9 @@ struct TessaryBackchannelEvent {
 
 /* --- Opening a job. */
 
-/* Creates a job on a logical printer (lp.h), such as "hold" or "direct", with the connection's login. jobuser is only the
- * name that the job carries. Any text may be NULL; the server judges them.
+/* Creates a job on a logical printer, with the connection's login: "hold" keeps the job, and "direct" prints it. Which of
+ * those in lp.h take jobs is up to the server. jobuser is only the name that the job carries. Any text may be NULL; the
+ * server judges them.
  *
  * After a failure there is no session, with one exception: a cancelled ticket doesn't stop an open. The result is then
  * TESSARY_RESULT_CANCELED although the job may exist, and handle is filled if it does. */

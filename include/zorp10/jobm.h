@@ -7,7 +7,8 @@
  *     JOBM_performActionForSingleJob   RIP, print, hold, delete ...
  *     JOBM_closeSession
  *
- * A job ID is a text that needs at most 64 bytes, its NUL included. For one that they don't know, servers answer
+ * A job ID is a text that needs at most 64 bytes, its NUL included; but measure one from an event or a ZORP_NEW output before
+ * you copy it, since that is as long as the server makes it. For an ID that they don't know, servers answer
  * TESSARY_RESULT_JOB_NOT_FOUND unless said otherwise. To RIP a job is to turn its source into a raster, the pages as they will
  * print.
  *
@@ -207,7 +208,8 @@ struct TessaryJobGroupInfo {
     int32 n_vals;
 };
 
-/* A lock flag has changed. context_tag names the context, and forced is as the server reports it. */
+/* A lock flag has changed. context_tag names the context, and may be empty; forced is as the server reports it. No field names
+ * a job, or says whether the flag is set now: read the flags for that. */
 struct TessaryLockFlagEvent {
     char *flagname;
     char *context_tag;
@@ -255,8 +257,8 @@ ZORP_REMOTE TessaryResult JOBM_closeSession(TessarySessionHandle *session, ZORP_
 /* --- The job list, a page at a time: lock it, count, read pages until you have all jobs or a page is empty, and unlock.
  *
  * A page passes over skip jobs and holds at most max; 0 sets no limit. job_list points to *num_jobs buffers of yours, each of
- * 64 bytes and holding some text, if only an empty one. After the call *num_jobs is the number of jobs that came. Where
- * attributes come too, a job's list may be NULL. */
+ * 64 bytes and holding some text, if only an empty one. After the call *num_jobs is the number of jobs that came, so set it
+ * again for each page. Where attributes come too, a job's list may be NULL. */
 
 ZORP_REMOTE TessaryResult JOBM_getNumJobs(TessarySessionHandle *session, ZORP_OUT int32 *num_jobs, ZORP_TICKET);
 
@@ -357,7 +359,8 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
  * list has shown already. A reconnection brings no new list.
  *
  * The ticket's count becomes 1 when the subscription is live: wait for that (NB_waitForProgress) before you cause an event
- * that you mustn't miss. Each change that is delivered adds 1, also with a NULL callback. */
+ * that you mustn't miss. Each change that is delivered adds 1, also with a NULL callback. A subscription that the server has
+ * refused only shows in that no changes come. */
 
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getEvents(
     TessarySessionHandle *session,
@@ -446,9 +449,9 @@ ZORP_REMOTE TessaryResult JOBM_getJobAttributes(
     ZORP_NEW TessaryAttributes **attributes,
     ZORP_TICKET);
 
-/* The same, followed by the defaults of the job's device for those keys of the scope (attr.h) that the job lacks. A NULL scope
- * adds none. The result is that of reading the job: a default that can't be had is just missing. *attributes is NULL when
- * there is nothing at all. */
+/* The same, followed by the defaults of the job's device for the keys that the job lacks, out of those that device 0 has in
+ * the scope (attr.h). A NULL scope adds none. The result is that of reading the job: a default that can't be had is just
+ * missing. *attributes is NULL when there is nothing at all. */
 ZORP_CLIENT TessaryResult JOBM_getJobAttributesEx(
     TessarySessionHandle *session,
     const char *job_id,
@@ -494,7 +497,8 @@ ZORP_REMOTE TessaryResult JOBM_applyLPSettings(
     ZORP_TICKET);
 
 /* Asks whether the value would conflict with another setting of the job, and changes nothing. If so, the server names that
- * setting and offers solutions; otherwise the outputs are NULL and 0. */
+ * setting and offers solutions, which may come with a failure as for ATTR_checkConstraint; otherwise the outputs are NULL
+ * and 0. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_checkConstraint(
     TessarySessionHandle *handle,
     const char *job_id,
@@ -737,7 +741,8 @@ ZORP_REMOTE TessaryResult JOBM_clearContextLock(
 
 /* --- Reading and following lock flags. */
 
-/* The flags that belong to no job, each with the tag of the context that holds it. A text may be NULL. */
+/* The flags that belong to no job, each with the tag of the context that holds it. A text may be NULL. Whether a NULL job_id
+ * sets and clears such a flag is up to the server. */
 ZORP_REMOTE TessaryResult JOBM_readGlobalLockFlags(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, flagnames, n_flags),
@@ -1278,7 +1283,7 @@ ZORP_REMOTE TessaryResult JOBM_replaceSource(
 
 /* Makes a new job like this one, with the local file at path as its source, and leaves the job itself as it is. A file that
  * can't be read gives TESSARY_RESULT_ITEM_NOT_FOUND. new_job_id may be NULL. The percentage runs to 99, and then again from 0
- * to 49.
+ * to 49; from then on the call isn't repeated after a lost connection, and -9 may come with the job made.
  *
  * The job's files pass through the directory "impose.<job_id>" in the current one, so calls for the same job must not overlap.
  * Files that lie there already are removed; a link, or another user's directory, gives
@@ -1346,7 +1351,8 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
     ZORP_TICKET);
 
 /* --- Making archives. One lies on the server, in its directory archive_path, or with archive_to_client on this machine: in a
- * new directory "Ovu..." inside the local archive_path, which must exist. The usual course for such a client archive:
+ * new directory "Ovu..." inside the local archive_path, which must exist. The job remembers that path as you give it, so give
+ * an absolute one. The usual course for such a client archive:
  *
  *     JOBM_archiveJob                gives the new directory's name
  *     JOBM_getLocalArchiveList       later, to see what there is
@@ -1422,14 +1428,14 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
  * jobs of their own, and a container that couldn't be tied to them is handed out with that failure. */
 
 /* From the archive that the job's attributes "is archived on client?" and "archive path" name. A local path that is no
- * archive's gives TESSARY_RESULT_ITEM_NOT_FOUND. */
+ * archive's gives TESSARY_RESULT_ITEM_NOT_FOUND. From a local archive the new job gets the title that the job has now. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveJob(
     TessarySessionHandle *session,
     const char *job_id,
     ZORP_NEW char **new_job_id,
     ZORP_TICKET);
 
-/* This job alone, with the attributes that it had: a child may still name its old container. */
+/* The same for this job alone: a child may still name its old container. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveJob_s(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1590,12 +1596,13 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
     ZORP_TICKET);
 
 /* Copies jobs to the server at destination, a host name or an IPv4 address, and logs in there as remoteuser. It must take a
- * "plq4" connection on the usual port. Beware: with NULL for new_job_ids the jobs are MOVED, each deleted here once it has
- * arrived there. A deletion that fails isn't reported.
+ * "plq4" connection (init.h) on the usual port; one that doesn't gives -9. Beware: with NULL for new_job_ids the jobs are
+ * MOVED, each deleted here once it has arrived there. A deletion that fails isn't reported.
  *
  * The session's server is asked to send them. If it can't, they pass through the directory "JOBM_relocateJobs" in the current
  * one, and a job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND as its result. A server that failed halfway
- * may leave a job there twice. After -9 or -102 nothing more is tried, and the call is never repeated: look at both servers.
+ * may leave a job there twice. One whose answer is lost (-9, -102) may have sent them, so the library doesn't step in then.
+ * The call is never repeated: look at both servers.
  *
  * A container takes its children along, of which only listed ones are deleted here. If one doesn't arrive, the copies of all
  * are deleted again. A listed container that stays here keeps all its children. Hidden copies may stay behind: of children
