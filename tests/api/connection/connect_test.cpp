@@ -102,6 +102,32 @@ TEST_F(Connections, GiveAHandleThatIsReadyForCalls)
     EXPECT_TRUE(nobody_is_left());
 }
 
+TEST_F(Connections, GetEachArgumentThroughTheVariants)
+{
+    const auto expect_settings = [](TessaryServerHandle *connected, int32 utf8) {
+        EXPECT_STREQ(connected->username, "ann");
+        EXPECT_EQ(connected->trpc_version, 19);
+        EXPECT_EQ(connected->timeout_seconds, 7);
+        const tshx *const record = tessary_get_tshx(connected);
+        EXPECT_STREQ(record->application_name, "press");
+        EXPECT_STREQ(record->application_key, "key");
+        EXPECT_STREQ(record->protocol, "trpc");
+        EXPECT_EQ(record->utf8_requested, utf8);
+    };
+    const int32 port = server.port();
+    for (const auto &[variant, utf8] : {std::pair{&INIT_connect_auto, 0}, {&INIT_connectUTF8_auto, 1}}) {
+        ASSERT_EQ(variant("127.0.0.1", "ann", "secret", "press", "key", "trpc", port, 19, 7, 1, false, true, &handle, nullptr),
+                  0);
+        expect_settings(handle, utf8);
+        INIT_disconnect(std::exchange(handle, nullptr), nullptr);
+    }
+
+    TessaryServerHandle own{};
+    ASSERT_EQ(INIT_connectNonStdWithKey("127.0.0.1", "ann", "secret", "press", "key", "trpc", port, 19, 7, &own, nullptr), 0);
+    expect_settings(&own, 0);
+    INIT_disconnectFromServer(&own, nullptr);
+}
+
 TEST_F(Connections, RefuseWhatNobodyCouldUse)
 {
     const Connect usual = this->usual();

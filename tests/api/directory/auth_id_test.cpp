@@ -107,6 +107,12 @@ TEST(AuthIds, TakeTheDomainAsTheServerWritesIt)
             return Answer::with({Value::of(0), Value::of(std::string_view(call.arguments.at(1).text + ".example"))});
         });
     }
+
+    Text unresolved;
+    TessaryAuthType type = TESSARY_AUTH_TYPE_NONE;
+    EXPECT_EQ(AUTH_getAuthIDAndType(handle, id, domain, TESSARY_AUTH_TYPE_USER, nullptr, &unresolved.text, &type, nullptr), 0);
+    EXPECT_STREQ(unresolved.text, "corp/:ops");
+    EXPECT_EQ(type, TESSARY_AUTH_TYPE_LDAP);
 }
 
 using OptionalTexts = std::vector<std::optional<std::string>>;
