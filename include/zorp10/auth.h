@@ -272,8 +272,7 @@ ZORP_REMOTE TessaryResult AUTH_clear(
     TessaryAuthType src_type,
     ZORP_TICKET);
 
-/* Makes the listed entries the only members; a count of 0 leaves none. A negative count, or a positive one without both
- * arrays, is -88, and nothing is sent. */
+/* Makes the listed entries the only members; a count of 0 leaves none. */
 ZORP_REMOTE TessaryResult AUTH_replace(
     TessarySessionHandle *handle,
     const char *name,
@@ -295,7 +294,7 @@ ZORP_REMOTE TessaryResult AUTH_list(
     ZORP_OUT int32 *num_matched,
     ZORP_TICKET);
 
-/* The result is the whole answer, and the query's language is the server's. No reply is -10. */
+/* The result is the whole answer, and the query's language is the server's. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_query(
     TessarySessionHandle *handle,
     const char *name_mask,
@@ -380,7 +379,7 @@ ZORP_REMOTE TessaryResult AUTH_getAuthenticationTypes(
     ZORP_OUT int32 *num_types,
     ZORP_TICKET);
 
-/* Whether an application that shows its key may use a right for a user. Only 0 is a yes; no reply is -10. */
+/* Whether an application that shows its key may use a right for a user. Only 0 is a yes. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkApplicationRights(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL const char *username,
@@ -389,7 +388,7 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_checkApplicationRights(
     const char *right_name,
     ZORP_TICKET);
 
-/* Whether the server accepts a user name or auth ID. Only 0 is a yes; no reply is -10. */
+/* Whether the server accepts a user name or auth ID. Only 0 is a yes. */
 ZORP_REMOTE ZORP_VERDICT TessaryResult AUTH_validateUser(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_CREDENTIAL const char *username,
@@ -509,11 +508,8 @@ ZORP_CLIENT TessaryResult AUTH_getAuthIDAndType(
 
 /* --- The directory's events. */
 
-/* Every change of the directory, until the ticket is cancelled, which ends it with -103. Without a ticket the call never
- * returns. Keep the session open, and its handle in place, until the ticket has ended.
- *
- * Each event adds 1 to the ticket's count, also when the callback is NULL. Nothing tells when the subscription listens, and
- * one that the server has refused only shows in that no events come. */
+/* Every change of the directory. Each event adds 1 to the ticket's count, also when the callback is NULL. A subscription that
+ * the server has refused only shows in that no events come. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult AUTH_getEvents(
     TessarySessionHandle *handle,
     void (*callback)(TessaryAuthEvent *),
@@ -527,13 +523,12 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult AUTH_getEventsEx(
     ZORP_TICKET);
 
 /* Releases a copy that you have made with tessary_calloc, tessary_strdup and duplicateTessaryAttributes; there is no
- * operation that makes one. The copy's server handle stays. Better pass NULL as the first argument: with a handle whose
- * connection is down it answers -9 and releases nothing. */
+ * operation that makes one. The copy's server handle stays. */
 ZORP_RELEASE TessaryResult AUTH_freeTessaryAuthEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryAuthEvent *ev);
 
-/* --- Versions: the library's and the server's. */
+/* --- Versions. */
 
 ZORP_VERSION(1, 17) void AUTH_client_api_version(
     ZORP_OUT int32 *major_version,

@@ -15,6 +15,7 @@
  *       -9  CONNECTION_FAILED        the connection is down, or was lost during the call
  *      -10  PROTOCOL_ERROR           a reply that makes no sense, or a request that can't be sent: one above 256 MiB, or with
  *                                    lists nested more than 64 deep
+ *      -11  GENERAL_FAILURE          mostly a lack of memory or threads here
  *      -12  INVALID_HANDLE           a server handle or a session that is NULL or isn't open
  *      -88  (it has no name)         a negative count, or a count without its ZORP_REQUIRED array; nothing was sent
  *      -99  FUNCTION_NOT_COMPATIBLE  a server has the call with other parameters. From then on the operation answers so on
@@ -35,14 +36,15 @@
  * Copies and releases. A copy (ZORP_COPY) is yours, and shares nothing with its source but the fields marked ZORP_ORIGINAL. Set
  * the place for it to NULL first; what it held isn't released. A NULL source gives NULL, a NULL place is -1, and a lack of
  * memory is -3 and leaves NULL. A release (ZORP_RELEASE) accepts NULL. Never give it an event that a callback received, only a
- * copy of one. Neither talks to a server, yet unless ZORP_UNCHECKED they refuse a server handle whose connection is down, and
- * then do nothing. A NULL server handle always serves.
+ * copy of one. Neither talks to a server, yet unless ZORP_UNCHECKED they refuse a server handle whose connection is down or
+ * closed, and then do nothing. So pass NULL for it, which always serves.
  *
  * Threads. Any number of threads may call on one server handle at once, and wait for, ask or cancel one ticket. None may
  * begin to use a handle or a ticket while another disconnects or destroys it. Records, lists and outputs have no lock.
  * Callbacks run beside the application's own threads:
  *  - those of subscriptions on one thread of the library for each server handle, one at a time and in the order of the
- *    events, so a slow one holds up that handle's other events;
+ *    events, so a slow one holds up that handle's other events. Only what a subscription lists at its start comes on the
+ *    thread of its ticket, before any change;
  *  - those of a search for servers on the thread that runs it: the caller's without a ticket, else one of the library;
  *  - those of a ticket one at a time, on the thread that advances or ends its call, or on the registering thread, before
  *    the registration returns, when they are due already.
@@ -51,7 +53,8 @@
  * for the server's. That one has no result: when it fails the numbers stay as they were, so set them to 0 first.
  *
  * The call trace. With the environment variable ZORP_TRACE set to "stdout", "stderr" or a file's path, every call is written
- * there with its arguments, outputs and result. Passwords and keys never are. */
+ * there with its arguments, outputs and result. Passwords and keys never are. Warnings go to standard error in any case, or to
+ * tessary_setTraceHook (misc.h). */
 #ifndef ZORP10_COMMON_H
 #define ZORP10_COMMON_H
 
@@ -71,7 +74,7 @@ typedef uint8_t boolean; /* 0 is false, everything else true */
 #define MSWSTDCALL /* the calling convention of callbacks: the usual one */
 
 /* 0 for success, a negative code for a failure. trpc_enum_TessaryResult_get_name and trpc_enum_TessaryResult_get_description
- * put one into words; some descriptions hold HTML. */
+ * put one into words, and give NULL for one that isn't listed here. Some descriptions hold HTML. */
 typedef enum TessaryResult ZORP_INT32_ENUM {
     TESSARY_RESULT_OK = 0 ZORP_MEANS("Operation completed successfully."),
     TESSARY_RESULT_BAD_PARAM = -1 ZORP_MEANS("Unacceptable parameter was passed in the call."),
@@ -279,7 +282,8 @@ struct TessaryServerHandle {
 
 /* A session with one service of a server. The record is yours: the family's open fills it, and its close leaves it as it is.
  * The library keeps no list of sessions, so it neither closes them at a disconnect nor opens them again after a reconnection;
- * whether one outlasts its connection is up to the server. An open that is cancelled may still have opened one. */
+ * whether one outlasts its connection is up to the server. The record points to its server handle: don't use it once that has
+ * been released. An open that is cancelled may still have opened one. */
 typedef struct TessarySessionHandle {
     int32 session_id;
     TessaryServerHandle *server_handle;

@@ -4,9 +4,7 @@
  * changes with DEV_getEventsEx. To align a tray, find it with DEV_getFineAlignTrayInfo, print its alignment page, pass
  * what that page shows to DEV_setFineAlignment, and print the confirmation page.
  *
- * Indexes, numbers and names go to the server unchecked. Set outputs to NULL or 0 before a call: even with result 0 a
- * server may leave one out. Release texts and arrays with tessary_free, arrays of texts with freeStringList. The copies
- * and releases that take a server handle do nothing while its connection is down; with NULL in its place they always work.
+ * Indexes, numbers and names go to the server unchecked. common.h tells how outputs are released.
  *
  * An "older server" is one that answers TESSARY_RESULT_FUNCTION_NOT_AVAILABLE. Where an operation has another way for it,
  * it takes that even when its ticket has been cancelled meanwhile.
@@ -355,13 +353,11 @@ ZORP_CLIENT TessaryResult DEV_getDeviceEventDescription(
 
 /* --- Events. */
 
-/* The events of all devices, until the ticket is cancelled; it then ends with TESSARY_RESULT_CANCELED. Without a ticket
- * the result is TESSARY_RESULT_BAD_PARAM. Nothing shows that the subscription has begun to listen. Each delivered event
- * adds 1 to the ticket's count, also with a NULL callback.
+/* The events of all devices; nb.h tells how a subscription runs. Each one that is delivered adds 1 to the ticket's count, also
+ * with a NULL callback.
  *
- * The callback runs on the connection's event thread and holds up all later events meanwhile. It may cancel the ticket,
- * but not wait for it. Every event costs a DEV_getInfo, and is dropped when that fails. A cancel waits for one that is
- * under way: at most for the handle's timeout, or 128 seconds if it has none. */
+ * Every event costs a DEV_getInfo, and is dropped when that fails. A cancel waits for one that is under way: at most for the
+ * handle's timeout, or 128 seconds if it has none. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryDeviceEvent *),
@@ -454,8 +450,7 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DEV_diagnostic(
     int32 time,
     ZORP_TICKET);
 
-/* *table_size is the size asked for, and afterwards the number of bytes that came, which may be more. Here and in the next
- * operation a negative size gives -88, and nothing is sent. */
+/* *table_size is the size asked for, and afterwards the number of bytes that came, which may be more. */
 ZORP_REMOTE TessaryResult DEV_readEngineTable(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -498,7 +493,7 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DEV_printPage(
     TessaryPage page,
     ZORP_TICKET);
 
-/* A page that the server knows by name, with settings for it: value i belongs to key i. A negative num_keys gives -88. */
+/* A page that the server knows by name, with settings for it: value i belongs to key i. */
 ZORP_REMOTE ZORP_ONCE TessaryResult DEV_printOEMPage(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -636,13 +631,11 @@ ZORP_CLIENT TessaryResult DEV_setDuplexFineAlignment(
 
 /* --- Versions. */
 
-/* The version of this family's interface in the library. */
 ZORP_VERSION(1, 32) void DEV_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
-/* The server's. It reports no failure: without an answer both numbers stay as they were. */
 ZORP_REMOTE void DEV_query_api_version(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *major_version,

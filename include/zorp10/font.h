@@ -8,7 +8,7 @@
  * There are two ways to install and delete: FONT_download and FONT_delete ask the server, for one device; FONT_downloadEx
  * and FONT_deleteEx send print jobs.
  *
- * Sections: sessions, lists, installing and deleting through the server, through print jobs, backup and restore, versions. */
+ * Sections: Sessions; Lists; Installing and deleting through the server; through print jobs; Backup and restore; Versions. */
 #ifndef ZORP10_FONT_H
 #define ZORP10_FONT_H
 
@@ -59,8 +59,7 @@ struct TessaryFontType {
 
 /* --- Sessions. */
 
-/* Logs in as the connection's user. Only the result tells whether a session is open: a refusal fills the handle too. A
- * cancel doesn't stop it: after -103 the session may be open. */
+/* Logs in as the connection's user. Only the result tells whether a session is open: a refusal fills the handle too. */
 ZORP_CLIENT TessaryResult FONT_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -93,8 +92,7 @@ ZORP_REMOTE TessaryResult FONT_getFontListEx(
     ZORP_OUT int32 *num_fonts,
     ZORP_TICKET);
 
-/* Releases the records and the array, the latter whatever the count. Better pass a NULL server handle: -9 and -12 release
- * nothing. After -103 the list is gone all the same. */
+/* Releases the records and the array, the latter whatever the count. After -103 the list is gone all the same. */
 ZORP_RELEASE TessaryResult FONT_freeFontList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_BOUND(num_fonts) ZORP_ORIGINAL TessaryFontType **fontlist,
@@ -184,7 +182,7 @@ ZORP_CLIENT TessaryResult FONT_restore(
     const char *path,
     ZORP_TICKET);
 
-/* --- Versions: the library's and the server's. */
+/* --- Versions. */
 
 ZORP_VERSION(4, 4) void FONT_client_api_version(
     ZORP_OUT int32 *major_version,

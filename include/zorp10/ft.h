@@ -244,7 +244,6 @@ ZORP_REMOTE TessaryResult FT_getDirListSize(
     ZORP_OUT int32 *num_elements,
     ZORP_TICKET);
 
-/* Best given a NULL server handle: with one whose connection is down it releases nothing. */
 ZORP_RELEASE TessaryResult FT_freeDirList(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_ORIGINAL TessaryDirList *dirlist,
@@ -252,8 +251,7 @@ ZORP_RELEASE TessaryResult FT_freeDirList(
 
 /* --- Drive events. */
 
-/* Every change of any of the server's drives; the session only names the connection. Nothing tells when the subscription
- * stands. */
+/* Every change of any of the server's drives; the session only names the connection. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult FT_getDriveEvents(
     TessarySessionHandle *handle,
     ZORP_REQUIRED void (MSWSTDCALL *callback)(TessaryFTDriveEvent *, void *),

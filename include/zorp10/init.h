@@ -14,7 +14,7 @@
  *     NB_cancel_block_destroy(&keeper);         or INIT_disconnect; either leaves server NULL
  *
  * A call that begins while any connection is down fails at once with -9. One that is under way when an automatic connection
- * breaks is tried again from its start every two seconds, until the handle's timeout has passed; those marked ZORP_ONCE aren't.
+ * breaks is tried again from its start every two seconds, until the handle's timeout has passed; but see ZORP_ONCE (marks.h).
  *
  * Sections: Connecting; Disconnecting; The state of a connection; Time limits; Options; The call trace of one connection;
  * Versions. */
@@ -201,7 +201,8 @@ ZORP_CLIENT TessaryResult INIT_waitForServerReady(
 
 /* Checks every poll_seconds (below 1: 24) over a second connection that the server answers within timeout_seconds (below 1:
  * 96). A sleeping server isn't woken. The call runs until a check fails or its ticket is cancelled, so its result is never 0;
- * it is TESSARY_RESULT_HOST_UNREACHABLE when the second connection can't be made. */
+ * it is TESSARY_RESULT_HOST_UNREACHABLE when the second connection can't be made. After INIT_useDedicatedThread it can't be
+ * cancelled, and so keeps the handle from being disconnected for as long as the server answers. */
 ZORP_CLIENT TessaryResult INIT_monitorServer(
     TessaryServerHandle *handle,
     int32 poll_seconds,

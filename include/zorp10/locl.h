@@ -8,8 +8,8 @@
  * Pass the same session record to all of them: a cache belongs to the record's address, and a copy of the record has none.
  * The server's own refusals are the results TESSARY_RESULT_LOCL_..., such as _UNKNOWN_KEY and _INVALID_LOCALE.
  *
- * Sections: sessions, lookups, locales, encodings, conversions by the server, conversions and widths without a server,
- * versions. */
+ * Sections: Sessions; Lookups; Locales; Encodings; Conversions by the server; Conversions and widths without a server;
+ * Versions. */
 #ifndef ZORP10_LOCL_H
 #define ZORP10_LOCL_H
 
@@ -19,8 +19,7 @@ ZORP_BEGIN
 
 /* --- Sessions. */
 
-/* Needs no login. The names are the server's: see LOCL_getLocales and LOCL_getEncodings. A cancel doesn't stop it: after
- * -103 the session may be open. */
+/* Needs no login. The names are the server's: see LOCL_getLocales and LOCL_getEncodings. */
 ZORP_CLIENT TessaryResult LOCL_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     int32 device_index,
@@ -190,7 +189,7 @@ ZORP_LOCAL TessaryResult LOCL_wcswidth(
     int32 input_size,
     ZORP_OUT int32 *width);
 
-/* --- Versions: the library's and the server's. */
+/* --- Versions. */
 
 ZORP_VERSION(1, 11) void LOCL_client_api_version(
     ZORP_OUT int32 *major_version,

@@ -84,7 +84,7 @@
 /* --- How a call goes. */
 
 /* An automatic connection doesn't repeat it once its request may have reached the server. After -9 you don't know whether it
- * took effect. */
+ * took effect. Some operations without the mark aren't repeated either, from a certain step on. */
 #define ZORP_ONCE
 
 #define ZORP_SUBSCRIPTION /* hands events to a callback until its ticket is cancelled; see nb.h */

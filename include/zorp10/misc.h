@@ -9,7 +9,8 @@ ZORP_BEGIN
 
 /* --- The library's heap. All that the library hands out lives there, and so must all that it is to change or release. */
 
-/* Like their namesakes in C. A negative size gives NULL, and so does the copy of NULL. */
+/* Like their namesakes in C, but tessary_realloc never releases a block, not even for the size 0. A negative size gives NULL,
+ * and so does the copy of NULL. */
 ZORP_LOCAL void *tessary_malloc(int32 size);
 ZORP_LOCAL void *tessary_calloc(int32 nmemb, int32 size);
 ZORP_LOCAL void *tessary_realloc(void * ptr, int32 size);

@@ -13,15 +13,20 @@
  * The ticket, and all that the call reads or writes, must stay in place until the call has ended; INIT_copyNBInputBuffers
  * lifts that for inputs. A ticket that hasn't been destroyed refuses another call with TESSARY_RESULT_CANNOT_REUSE_NBTICKET.
  *
- * A ticket shows progress as a percentage and a count. Long operations such as transfers raise the percentage up to 99, and
- * every call's reads 100 once it has ended, also after a failure. Where the count means something, the operation says so.
+ * A ticket shows progress as a percentage and a count. Long operations such as transfers raise the percentage. Every call's
+ * reads 100 once it has ended, also after a failure, but a few reach that earlier: only the result tells the end. Where the
+ * count means something, the operation says so.
  *
  * A subscription (ZORP_SUBSCRIPTION) is a call that hands events to a callback until its ticket is cancelled: start it on a
- * ticket and end it with NB_cancel_block_destroy. Its result is -103 then, and no callback follows. Until then its handle can't
- * be disconnected. The callback may make calls and cancel the ticket, but must not wait for it or destroy it, and its event is
- * only lent. On an automatic connection a subscription goes on after a reconnection, without the events in between.
+ * ticket and end it with NB_cancel_block_destroy. Without a ticket it never returns, or is refused where that is ZORP_REQUIRED.
+ *  - Its result is -103. Until it has ended, even after the cancel, the callback may run, its session must stay open, and its
+ *    handle can't be disconnected.
+ *  - It listens a moment after it has started. Unless the operation says so, nothing shows when.
+ *  - The event is only lent to the callback. That may cancel the ticket, but must not wait for it or destroy it. It may make
+ *    calls, except those that wait for events of the same connection, such as FT_streamFile and the waits for a job.
+ *  - A lost connection doesn't end it. On an automatic one it goes on after the reconnection, without the events in between.
  *
- * The operations here answer -1 for a ticket that is NULL or carries no call. */
+ * Except NB_zero and NB_spawn, the operations here answer -1 for a ticket that is NULL or carries no call. */
 #ifndef ZORP10_NB_H
 #define ZORP10_NB_H
 

@@ -2,12 +2,7 @@
  *
  * Nothing here needs a session: connect (init.h) and pass the server handle. Where a login is needed, the connection's is
  * used. Ask SERVER_getInfo64 what the server is, release the record with SERVER_freeInfo64, and follow its changes with
- * SERVER_getEventsEx.
- *
- * Set outputs to NULL or 0 before a call: even with result 0 a server may leave one out, and any text in a record or a
- * list may be NULL. A cancel gives TESSARY_RESULT_CANCELED, but takes back nothing: the server may have acted, and an
- * output that has been set is yours to release. The copies and releases that take a server handle do nothing while its
- * connection is down; with NULL in its place they always work.
+ * SERVER_getEventsEx. Any text in a record or a list may be NULL.
  *
  * Sections: Enumerations and records; Information and name; RIPs; Restart, shutdown and reset; Sleep and activity; The
  * configuration as a file; Server events; Status messages; Storage; Date and time; Locale; Time zones; Versions. */
@@ -370,16 +365,8 @@ ZORP_REMOTE TessaryResult SERVER_getConfigPageFilename(
     ZORP_NEW char **filename,
     ZORP_TICKET);
 
-/* --- Server events. A subscription, here or to status messages, runs until its ticket is cancelled, also over a lost
- * connection, and ends with TESSARY_RESULT_CANCELED; without a ticket it never returns. Nothing shows that it has begun to
- * listen. Each event adds 1 to the ticket's count, also with a NULL callback.
- *
- * The callback runs on the connection's event thread and holds up all later events meanwhile. It may cancel the ticket,
- * but not wait for it. One that takes a local_state may still be called after the cancel: keep the state until the ticket
- * has ended.
- *
- * An event is only lent to the callback; duplicate it to keep it. The copy shares the event's server handle, which must
- * outlive its use. */
+/* --- Server events. nb.h tells how a subscription runs. Here and for status messages, each event adds 1 to the ticket's
+ * count, also with a NULL callback. Duplicate an event to keep it; the copy shares its server handle. */
 
 /* Changed information, RIPs that come and go, safe erase and sleep. Nothing tells of the state at the start.
  *
@@ -431,7 +418,7 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfo *info);
 
-/* New messages as they come. See "Server events" for how a subscription runs. */
+/* New messages as they come. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerStatusInfoEvent *),
@@ -468,9 +455,7 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
  * category, even if the totals stay the same. What changes while the connection is lost is missed; subscribe anew then. If
  * an automatic connection is lost before the first report, even a cancel waits for it, within the handle's timeout.
  *
- * It runs until its ticket is cancelled; without one it never returns. It ends earlier, with the reason, only when it
- * can't follow the jobs. The callback may be NULL. It runs on threads of the library, never twice at once, and the event
- * is only lent to it. */
+ * It ends before its cancel, with the reason, only when it can't follow the jobs. The callback may be NULL. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStorageInfoEventsEx(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryStorageInfoEvent *, void *),
@@ -698,13 +683,11 @@ ZORP_CLIENT TessaryResult SERVER_translateSystemToJavaTimezone(
 
 /* --- Versions. */
 
-/* The version of this family's interface in the library. */
 ZORP_VERSION(1, 34) void SERVER_client_api_version(
     ZORP_OUT int32 *major_version,
     ZORP_OUT int32 *minor_version,
     ZORP_TICKET);
 
-/* The server's. It reports no failure: without an answer both numbers stay as they were. */
 ZORP_REMOTE void SERVER_query_api_version(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *major_version,

@@ -14,7 +14,7 @@
  * for may still take place: a restore, or an archive that then stays there. A lost connection may leave a temporary file or
  * a session on the server, also when the operation starts again and succeeds.
  *
- * Sections: categories, saving, restoring, reports, versions. */
+ * Sections: Categories; Saving; Restoring; Reports; Versions. */
 #ifndef ZORP10_SYSCONF_H
 #define ZORP10_SYSCONF_H
 
@@ -66,8 +66,7 @@ ZORP_LOOKUPS(TessaryEcsFileFormat);
  *
  * Statuses may come with a failure too. A refusal without any leaves NULL and 0, so set the count again before you try once
  * more. A failure without a reply leaves both variables alone, so set *results to NULL before, and release it with
- * tessary_free afterwards. results may be NULL. A NULL n_categories gives -1; a negative count is refused as the request is
- * made, with -88. */
+ * tessary_free afterwards. results may be NULL. A NULL n_categories gives -1. */
 
 /* The names that this server knows. Release them with freeStringList. */
 ZORP_REMOTE TessaryResult SYSCONF_listServerCategories(
@@ -117,7 +116,7 @@ ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategoriesEx(
  * same name there, so restores from local files must not overlap on one server, from whichever client.
  *
  * The server is never asked twice, since a restore may itself make it drop its connections. After -9 the configuration may
- * or may not have been restored. A restore by categories that the server leaves without a reply gives -10. */
+ * or may not have been restored. A restore by categories whose reply is empty gives -10. */
 
 ZORP_CLIENT TessaryResult SYSCONF_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
@@ -170,7 +169,7 @@ ZORP_REMOTE ZORP_ONCE TessaryResult SYSCONF_printSystemConfiguration(
     ZORP_OUT TessaryEcsStatus *results,
     ZORP_TICKET);
 
-/* --- Versions: the library's and the server's. */
+/* --- Versions. */
 
 ZORP_VERSION(2, 2) void SYSCONF_client_api_version(
     ZORP_OUT int32 *major_version,
