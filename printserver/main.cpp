@@ -46,13 +46,14 @@ std::optional<Settings> read_settings(std::span<char *> arguments)
     return settings;
 }
 
-// Being killed is a way to end like any other, so that the certificate's file goes too.
+// Being killed is a way to end like any other, so that the server's files go too. So is losing the terminal, unless under nohup.
 int catch_signals()
 {
     sigset_t ends;
     sigemptyset(&ends);
     sigaddset(&ends, SIGINT);
     sigaddset(&ends, SIGTERM);
+    if (std::signal(SIGHUP, SIG_IGN) != SIG_IGN) sigaddset(&ends, SIGHUP); // blocked, it arrives although it is ignored
     pthread_sigmask(SIG_BLOCK, &ends, nullptr);
     return signalfd(-1, &ends, SFD_CLOEXEC);
 }
