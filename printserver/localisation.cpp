@@ -11,10 +11,6 @@ const std::string latin1 = "ISO8859_1", marked_utf8 = "UTF8", bare_utf8 = "UTF8N
 const std::array encodings{latin1, marked_utf8, bare_utf8};
 const std::string byte_order_mark = "\xEF\xBB\xBF";
 
-// The entry of the tree that stands between the texts with a context and those without.
-constexpr char separator_key[] = "here end the texts that belong to a context";
-constexpr char separator_value[] = "from here on, it's just the key";
-
 std::string known_encoding(const std::string &encoding)
 {
     return std::ranges::count(encodings, encoding) ? encoding : throw Refused{TESSARY_RESULT_LOCL_INVALID_ENCODING};

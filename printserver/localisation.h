@@ -25,6 +25,10 @@ public:
         bool operator==(const Settings &) const = default;
     };
 
+    // The entry of the tree that stands between the texts with a context and those without.
+    static constexpr char separator_key[] = "here end the texts that belong to a context";
+    static constexpr char separator_value[] = "from here on, it's just the key";
+
     explicit Localisation(PrintServer &server);
     void add_samples() override;
 

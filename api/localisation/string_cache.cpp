@@ -6,10 +6,12 @@
 #include <memory_resource>
 #include <string>
 
-#include "api/localisation/separator.h"
-
 namespace zorp10 {
 namespace {
+
+// The entry of a server's tree of texts that stands between those with a context and those without.
+constexpr std::string_view separator_key = "here end the texts that belong to a context";
+constexpr std::string_view separator_value = "from here on, it's just the key";
 
 struct locl_string_entry {
     const char *key;

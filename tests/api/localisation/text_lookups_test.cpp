@@ -1,7 +1,6 @@
 // Texts by key, from the server and from a cache.
 #include <thread>
 
-#include "../../../api/localisation/separator.h"
 #include "layers.h"
 #include "text_session.h"
 
@@ -9,7 +8,8 @@ using std::nullopt;
 
 namespace {
 
-const std::string separator_key(zorp10::separator_key), separator_value(zorp10::separator_value);
+const std::string separator_key = printserver::Localisation::separator_key;
+const std::string separator_value = printserver::Localisation::separator_value;
 constexpr TessaryResult not_available = TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
 
 struct AnyConnection : LocalisationTest, testing::WithParamInterface<bool> {
