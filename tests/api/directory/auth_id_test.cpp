@@ -8,7 +8,7 @@ using namespace printserver;
 
 namespace {
 
-// An auth id and its parts. OptionalTexts may be NULL.
+// An auth id and its parts. Texts may be NULL.
 struct AuthId {
     const char *id;
     const char *domain;
