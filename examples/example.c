@@ -14,7 +14,8 @@
 
 static int fail(const char *what, TessaryResult result)
 {
-    fprintf(stderr, "%s: %s\n", what, trpc_enum_TessaryResult_get_description(result));
+    const char *const words = trpc_enum_TessaryResult_get_description(result); /* NULL for a code of the server's own */
+    fprintf(stderr, "%s: %s (%d)\n", what, words ? words : "", result);
     return 1;
 }
 
