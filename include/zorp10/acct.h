@@ -116,8 +116,8 @@ ZORP_REMOTE TessaryResult ACCT_getJobLogWithSelectedAttributesEx(
  *
  *     TESSARY_RESULT_ITEM_NOT_FOUND              there is no such entry
  *     TESSARY_RESULT_PARAMETER_MAY_NOT_BE_NULL   the text or an output is NULL; the outputs stay as they are
- *     TESSARY_RESULT_PROTOCOL_ERROR              a portion didn't come, although the server reported no failure, or portions
- *                                                kept coming beyond the log's end
+ *     TESSARY_RESULT_PROTOCOL_ERROR              a portion didn't come, although the server reported no failure, or the
+ *                                                server gives the same portion for every offset
  *     TESSARY_RESULT_OFFSET_OUT_OF_RANGE         the log is longer than an offset can count
  *
  * A search that fails on its way leaves NULL and 0. */
@@ -161,7 +161,8 @@ ZORP_REMOTE ZORP_ONCE TessaryResult ACCT_clearJobLog(TessarySessionHandle *handl
 /* --- Events. */
 
 /* Follows the log until the ticket is cancelled, which ends it with -103. Without a ticket it is -1. The ticket's count is
- * 1 once it listens, and grows by 1 with each event, also when the callback is NULL.
+ * 1 once it listens, and grows by 1 with each event, also when the callback is NULL. An event that comes earlier is
+ * delivered at once and counted then.
  *
  * Each new entry is read in the session before it is delivered, so keep the session open, and its handle in place, until
  * the ticket has ended. An entry that can't be read is passed over without a word, and a subscription that the server has

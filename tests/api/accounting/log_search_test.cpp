@@ -20,6 +20,14 @@ Log fill(JobLog &log, int length)
     return of_job;
 }
 
+// With one entry of the job among absent ones, which are quickly sent.
+Answer full_portion(const char *job)
+{
+    std::vector entries(1000, Value::none());
+    entries[500] = Attributes{{"ID", job}}.to_value();
+    return reply_of(TESSARY_RESULT_OK, 1000, std::move(entries));
+}
+
 class LogSearch : public AccountingTest {
 protected:
     TessaryResult search(const char *job, TessaryNBTicket *ticket = nullptr)
@@ -115,9 +123,27 @@ TEST_F(LogSearch, SucceedsOnlyWhenItHasSeenTheLogsEnd)
 
 TEST_F(LogSearch, GivesUpOnAServerThatIgnoresTheOffset)
 {
-    fill(log, 1000);
-    server.bend(portion_read, {.answer = reply_of(TESSARY_RESULT_OK, 1000, std::vector(1000, Value::none())), .times = 500});
+    server.bend(portion_read, {.answer = full_portion("7"), .times = 500});
     EXPECT_EQ(search("7"), TESSARY_RESULT_PROTOCOL_ERROR);
+}
+
+TEST_F(LogSearch, ReadsALongLogByPortionsAloneHoweverEqualTheyAre)
+{
+    constexpr int portions = 102;
+    for (const int with_the_job : {99, 101}) {
+        SCOPED_TRACE(with_the_job);
+        server.teach(portion_read, [=](const Received &call) {
+            const int64 portion = call.arguments.at(1).number / 1000;
+            if (portion >= portions) return Answer::result(TESSARY_RESULT_OFFSET_OUT_OF_RANGE);
+            return full_portion(portion == with_the_job ? "7" : "8");
+        });
+        server.forget();
+        EXPECT_EQ(search("7"), TESSARY_RESULT_OK);
+        EXPECT_EQ(read.take().size(), 1U);
+        const int in_doubt = with_the_job >= 100; // after a hundred equal ones
+        EXPECT_EQ(std::ssize(server.log(portion_read)), portions + 1 + in_doubt);
+        EXPECT_EQ(server.log().size(), server.log(portion_read).size());
+    }
 }
 
 TEST_F(LogSearch, FindsNothingInALogThatIsSaidToBeEmpty)
