@@ -189,7 +189,7 @@ ZORP_LOOKUPS(TessaryPreflightAction);
  *   PAGE_COMMITTED, SHEET_FED,
  *   DOCUMENT_PAGE_PRINTED          page_number, attributes
  * A number that doesn't apply is -1, in the initial list 0. device_index is 0 where none is known, and attributes is NULL in
- * place of an empty list. */
+ * place of an empty list; only an INITIAL event can carry either. */
 struct TessaryJobEvent {
     TessaryJobEventType event_type;
     char *JobID;

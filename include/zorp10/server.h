@@ -418,7 +418,8 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfo *info);
 
-/* New messages as they come. */
+/* New messages as they come. For each event of the handle's other subscriptions this one writes a line to standard error. To
+ * avoid that, give it a connection of its own, or take the lines with tessary_setTraceHook (misc.h). */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerStatusInfoEvent *),
