@@ -16,9 +16,8 @@ constexpr int32 last_offset = std::numeric_limits<int32>::max() - portion_size; 
 // Not repeated by itself: after a lost connection the offsets may have moved, and the whole search starts again.
 TessaryResult read_portion(TessarySessionHandle *session, int32 offset, LogEntries &portion)
 {
-    *portion.count_out() = -1; // so that silence can't pass for the end of the log
     const TessaryResult result =
-        trpc_blocking_ACCT_getJobLogPortion(session, portion.out(), portion.count_out(), offset, portion_size, nullptr);
+        ask(trpc_blocking_ACCT_getJobLogPortion, session, portion.out(), portion.count_out(), offset, portion_size);
     return with_output(result, portion.is_whole());
 }
 
@@ -52,8 +51,8 @@ TessaryResult check_log_has_an_end(TessarySessionHandle *session)
 {
     LogEntries portion;
     const TessaryResult result = read_portion(session, last_offset, portion);
-    if (result == TESSARY_RESULT_OFFSET_OUT_OF_RANGE) return TESSARY_RESULT_OK;
-    return with_output(result, portion.count() != portion_size);
+    if (failed(result)) return failure_if_unknown(result);
+    return portion.count() == portion_size ? TESSARY_RESULT_PROTOCOL_ERROR : TESSARY_RESULT_OK;
 }
 
 TessaryResult collect_matches(TessarySessionHandle *session, const char *job, std::vector<LogEntry> &matches)

@@ -488,8 +488,8 @@ ZORP_REMOTE TessaryResult SERVER_setSystemDate(
     int32 year,
     ZORP_TICKET);
 
-/* With four digits: 2000 is added to a server's year below 70, and 1900 to any other. A reply without a usable year is
- * TESSARY_RESULT_PROTOCOL_ERROR. */
+/* With four digits: 2000 is added to a server's year below 70, and 1900 to any other. A reply without a usable year, or
+ * without the month or day that you ask for, is TESSARY_RESULT_PROTOCOL_ERROR. */
 ZORP_CLIENT TessaryResult SERVER_getSystemDate_4DY(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *month,
@@ -639,8 +639,9 @@ ZORP_REMOTE TessaryResult SERVER_setSystemTimezone(
     int32 dst,
     ZORP_TICKET);
 
-/* Sets a listed zone with the daylight-saving setting 0, even one that has daylight-saving time, and with 1 only if that
- * fails. uses_dst is its dst_option, whichever was accepted. To choose the setting, use SERVER_setSystemTimezone. */
+/* Sets a listed zone with the daylight-saving setting 0, even one that has daylight-saving time, and with 1 only if the
+ * server refuses that; after -3, -9, -10, -12 or -102 it may have been set. uses_dst is its dst_option, whichever was accepted.
+ * To choose the setting, use SERVER_setSystemTimezone. */
 ZORP_CLIENT TessaryResult SERVER_setTimezoneBySystemName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *system_name,

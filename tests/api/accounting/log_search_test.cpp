@@ -103,7 +103,8 @@ TEST_F(LogSearch, SucceedsOnlyWhenItHasSeenTheLogsEnd)
         {"the end, with an entry", reply_of(TESSARY_RESULT_OFFSET_OUT_OF_RANGE, 1, {match}), TESSARY_RESULT_OK, 3},
         {"a failure, with an entry", reply_of(TESSARY_RESULT_BUSY, 1, {match}), TESSARY_RESULT_BUSY, 0},
         {"no reply", Answer::only(0), TESSARY_RESULT_PROTOCOL_ERROR, 0},
-        {"an absent array, which is an empty one", Answer::result(0), TESSARY_RESULT_OK, 2},
+        {"neither count nor array", Answer::result(0), TESSARY_RESULT_PROTOCOL_ERROR, 0},
+        {"an absent array, which is an empty one", Answer::with(to_values(0, 0, std::nullopt)), TESSARY_RESULT_OK, 2},
         {"only a count", Answer::with(to_values(0, 500, std::nullopt)), TESSARY_RESULT_PROTOCOL_ERROR, 0},
     };
     for (const auto &one : cases) {
@@ -183,15 +184,17 @@ TEST_F(LogSearch, RunsToItsEndDespiteACancel)
     EXPECT_EQ(read.take(), expected);
 }
 
-TEST(LogSearches, StartAgainAfterALostConnection)
+TEST(LogSearches, FindAllOrNothingAndStartAgainAfterALostConnection)
 {
-    sweep({Fault::cut_after_work}, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
-        const Log expected = fill(round.server.job_log, 2001);
+    sweep(all_faults, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
+        const Log all = fill(round.server.job_log, 2001);
         AccountingSession session(round.handle);
         EntriesRead read;
-        EXPECT_EQ(round.disturb([&] { return ACCT_searchLogByJobID(session, "7", &read.array, &read.count, nullptr); }),
-                  TESSARY_RESULT_OK);
-        EXPECT_EQ(read.take(), expected);
+        const TessaryResult result =
+            round.run([&](auto *ticket) { return ACCT_searchLogByJobID(session, "7", &read.array, &read.count, ticket); });
+        EXPECT_EQ(read.take(), result == TESSARY_RESULT_OK ? all : Log{});
+        if (!round.failed.empty() && !round.is_among(cuts)) return;
+        EXPECT_EQ(result, TESSARY_RESULT_OK);
         EXPECT_EQ(round.server.log(portion_read).size(), 3 + (round.failed.empty() ? 0 : round.requests.size()));
     });
 }
