@@ -48,7 +48,7 @@ struct TessaryExtendedAccountingEvent {
 
 /* --- Sessions. */
 
-/* Logs in as the connection's user. A cancel doesn't stop it: after -103 the session may be open. */
+/* Logs in as the connection's user. While the connection stands a cancel doesn't stop it: after -103 the session may be open. */
 ZORP_CLIENT TessaryResult ACCT_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -59,7 +59,8 @@ ZORP_REMOTE TessaryResult ACCT_closeSession(TessarySessionHandle *handle, ZORP_T
 /* --- Reading the log. Release each entry with freeTessaryAttributes, then the array with tessary_free. Always give a place
  * for the count: without one you get the array all the same, and can't tell its length. */
 
-/* The whole log in one reply, however long it is. A cancel waits for that reply, so the entries are yours also after -103. */
+/* The whole log in one reply, however long it is. While the connection stands a cancel waits for that reply, so the entries are
+ * yours also after -103. */
 ZORP_CLIENT TessaryResult ACCT_getJobLog(
     TessarySessionHandle *handle,
     ZORP_NEW_ARRAY(TessaryAttributes *, jobLog, num_jobs),

@@ -525,8 +525,8 @@ ZORP_REMOTE TessaryResult SERVER_setSystemTime(
     int32 minute,
     ZORP_TICKET);
 
-/* Seconds since 1970, and microseconds. For an older server they are the low 32 bits of its epoch_time, and 0. A cancel
- * doesn't cut the call short. */
+/* Seconds since 1970, and microseconds. For an older server they are the low 32 bits of its epoch_time, and 0. While the
+ * connection stands a cancel doesn't cut the call short. */
 ZORP_CLIENT TessaryResult SERVER_getTimeOfDay(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT uint32 *tv_sec,
