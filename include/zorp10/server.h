@@ -453,8 +453,7 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
  *
  * First it lists all jobs: the ticket counts them, and its percentage climbs to 98. At 99 comes the first report, also
  * after a cancel, and also if the listing broke off. Then one follows whenever a job is deleted or changes its size or its
- * category, even if the totals stay the same. What changes while the connection is lost is missed; subscribe anew then. If
- * an automatic connection is lost before the first report, even a cancel waits for it, within the handle's timeout.
+ * category, even if the totals stay the same. What changes while the connection is lost is missed; subscribe anew then.
  *
  * It ends before its cancel, with the reason, only when it can't follow the jobs. The callback may be NULL. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStorageInfoEventsEx(
