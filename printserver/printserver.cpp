@@ -17,7 +17,8 @@ constexpr std::int32_t not_an_ostrel = -1;
 
 } // namespace
 
-PrintServer::Impl::Impl(const Options &given) : options(given), port(given.port, given.address)
+PrintServer::Impl::Impl(PrintServer &outside, const Options &given)
+    : outside(outside), options(given), port(given.port, given.address)
 {
     if (options.tls_port < 0) return;
     certificate.emplace(options.address);
@@ -90,7 +91,7 @@ Answer PrintServer::Impl::list_fingerprints() const
 
 PrintServer::PrintServer() : PrintServer(Options()) {}
 
-PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(options))
+PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(*this, options))
 {
     const auto always = [this](const char *name, const Answer &answer) {
         teach(name, [answer](const Received &) { return answer; });
@@ -147,6 +148,12 @@ void PrintServer::start(Ports ports)
     if (ports != Ports::tls) impl_->port.start([this](Socket socket) { impl_->accept(std::move(socket), nullptr); });
     if (impl_->tls_port && ports != Ports::plain)
         impl_->tls_port->start([this](Socket socket) { impl_->accept(std::move(socket), impl_->certificate->context()); });
+}
+
+void PrintServer::restart()
+{
+    sessions().close_all();
+    cut_connections();
 }
 
 void PrintServer::teach(const std::string &name, Handler handler, Pace pace)

@@ -59,6 +59,8 @@ struct Bend {
     int after = 0;                                                      // how many calls pass as they are before it begins
     int times = -1;                                                     // how many calls it holds for; -1: all
     std::optional<float> percent{}; // what the signs of life of a held or delayed call say, the first of them at once
+    std::optional<Answer> after_work{}; // the work is done, but this is what the client gets
+    bool restarts = false;              // restart() comes in place of the reply; the work is done
 };
 
 class PrintServer {
@@ -87,6 +89,7 @@ public:
     void stop();
     enum class Ports { both, plain, tls };
     void start(Ports ports = Ports::both);
+    void restart();   // is back at once, with its jobs and files but without its sessions and connections
     void shut_down(); // for good, and waits until no call is at work any more
 
     // The server's own behaviour. Known from the start: the core's service calls, every family's version, and features. A quick

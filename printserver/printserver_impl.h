@@ -28,7 +28,7 @@ struct Bent {
 };
 
 struct PrintServer::Impl {
-    explicit Impl(const Options &given);
+    Impl(PrintServer &outside, const Options &given);
 
     void accept(Socket socket, SSL_CTX *tls);
     void serve(const ClientPointer &client);
@@ -50,6 +50,7 @@ struct PrintServer::Impl {
     Answer set_interest(const Received &call);
     Answer list_fingerprints() const;
 
+    PrintServer &outside;
     const Options options;
     std::optional<Certificate> certificate;
 

@@ -17,6 +17,7 @@ constexpr std::int32_t version_not_agreed = -28;
 
 // A call on its way to an answer.
 struct Call {
+    PrintServer &server;
     ClientPointer client;
     std::uint32_t number;
     Received received;
@@ -89,7 +90,9 @@ Answer work(const Call &call)
 void carry_out(const Call &call)
 {
     Answer answer = work(call);
+    if (call.bend().after_work) answer = *call.bend().after_work;
     const std::int32_t code = answer.code;
+    if (call.bend().restarts) return call.server.restart();
     if (call.bend().cut == Bend::Cut::before_reply) return call.client->cut();
     if (call.answered()) call.client->reply(call.number, code, write_reply(call, std::move(answer)));
     if (call.bend().cut == Bend::Cut::none) return;
@@ -190,7 +193,7 @@ bool PrintServer::Impl::take_call(const ClientPointer &client, const Client::Fra
     }
 
     const auto bent = find_bent(*received);
-    Call call{client, frame.call, std::move(*received), nullptr, bent};
+    Call call{outside, client, frame.call, std::move(*received), nullptr, bent};
     {
         const std::lock_guard lock(mutex);
         if (const auto found = lessons.find(call.received.name); found != lessons.end()) call.lesson = found->second;

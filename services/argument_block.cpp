@@ -3,14 +3,14 @@
 namespace zorp10 {
 namespace {
 
-constexpr std::size_t head = sizeof(int32) + 8;
+constexpr std::size_t head = sizeof(int32) + sizeof(Caller *);
 constexpr std::size_t tail = sizeof(char *) + sizeof(int32);
 
 std::size_t size_of(const Item &item) { return item.shape == Shape::value ? width(item.kind) : sizeof(void *); }
 
 } // namespace
 
-ArgumentBlock pack(const Operation &operation, const Slot *arguments, char *copy, int32 call_id)
+ArgumentBlock pack(const Operation &operation, const Slot *arguments, const Caller *caller, char *copy, int32 call_id)
 {
     std::size_t length = head + tail;
     for (const Item &item : operation.parameters) length += size_of(item);
@@ -19,7 +19,7 @@ ArgumentBlock pack(const Operation &operation, const Slot *arguments, char *copy
 
     const auto total = static_cast<int32>(length);
     std::memcpy(block.get(), &total, sizeof total);
-    std::memset(block.get() + sizeof total, 0, head - sizeof total);
+    std::memcpy(block.get() + sizeof total, &caller, sizeof caller);
     char *to = block.get() + head;
     for (std::size_t i = 0; i < operation.parameters.size(); ++i) {
         const std::size_t size = size_of(operation.parameters[i]);
@@ -33,6 +33,7 @@ ArgumentBlock pack(const Operation &operation, const Slot *arguments, char *copy
 
 void unpack(const Operation &operation, ArgumentBlock block, Arguments &to)
 {
+    std::memcpy(&to.caller, block.get() + sizeof(int32), sizeof to.caller);
     const char *from = block.get() + head;
     for (std::size_t i = 0; i < operation.parameters.size(); ++i) {
         const std::size_t size = size_of(operation.parameters[i]);

@@ -28,7 +28,6 @@ bool lacks_required_array(const Operation &operation, const Slot *arguments)
 } // namespace
 
 thread_local bool outputs_arrived = false;
-thread_local BodyRun *BodyRun::innermost_ = nullptr;
 
 CoreBlock copy_text(char *&text)
 {
@@ -87,15 +86,6 @@ try {
     if (operation.returns != Operation::Returns::result) return {};
     const bool lacks_memory = dynamic_cast<const std::bad_alloc *>(&fault) != nullptr;
     return Slot(lacks_memory ? TESSARY_RESULT_SYSTEM_ERROR : TESSARY_RESULT_GENERAL_FAILURE);
-}
-
-bool request_went_out() { return BodyRun::innermost() && BodyRun::innermost()->went_out; }
-
-bool reply_brought_outputs() { return outputs_arrived; }
-
-void forbid_repetition()
-{
-    if (BodyRun::innermost()) BodyRun::innermost()->repeatable = false;
 }
 
 } // namespace zorp10

@@ -68,26 +68,4 @@ Slot run_body(const Operation &operation, const Slot *arguments);
 // Whether this thread's latest remote call brought outputs that may be read.
 extern thread_local bool outputs_arrived;
 
-// One run of a body by its retry layer, for as long as it lives.
-class BodyRun {
-public:
-    BodyRun() : outer_(innermost_) { innermost_ = this; }
-    ~BodyRun() { innermost_ = outer_; }
-    BodyRun(const BodyRun &) = delete;
-    BodyRun &operator=(const BodyRun &) = delete;
-
-    bool went_out = false; // a request that must not be repeated
-    bool repeatable = true;
-
-    static BodyRun *innermost() { return innermost_; }
-    static void note_request()
-    {
-        for (BodyRun *run = innermost_; run; run = run->outer_) run->went_out = true;
-    }
-
-private:
-    BodyRun *outer_;
-    static thread_local BodyRun *innermost_;
-};
-
 } // namespace zorp10

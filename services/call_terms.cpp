@@ -18,7 +18,8 @@ CallTerms::CallTerms(const TessaryServerHandle *handle, const Terms &terms)
     if (terms.connection != 0) terms_.connection = terms.connection;
     if (!terms.waits || terms.sets_up) terms_.waits = false;
     if (terms.sets_up) terms_.sets_up = true;
-    if (terms.given_up_with) terms_.given_up_with = terms.given_up_with;
+    if (terms.insists) terms_.insists = true;
+    if (terms.grace > 0) terms_.grace = terms.grace;
 }
 
 CallTerms::~CallTerms() { innermost = outer_; }

@@ -1,15 +1,16 @@
 // How long the library's own calls may take, and whether they are repeated. The handle's fields stay the application's.
 #pragma once
 
-#include "services/ticket_id.h"
+#include "services/body_run.h"
 
 namespace zorp10 {
 
 struct Terms {
-    int32 seconds = 0;        // above 0: the limit of each call and of its repetitions, in place of the handle's
-    bool waits = true;        // for a lost connection to be re-established
-    int32 connection = 0;     // not 0: the only one that they may go over
-    TicketId given_up_with{}; // once this is cancelled, nothing is repeated
+    int32 seconds = 0;    // above 0: the limit of each call and of its repetitions, in place of the handle's
+    bool waits = true;    // for a lost connection to be re-established
+    bool insists = false; // also a call that begins while it is down waits for it, for as long as patience_of allows
+    int32 grace = 0;      // above 0: for how many seconds they go on waiting after a cancel, in place of the usual few
+    int32 connection = 0; // not 0: the only one that they may go over
     // The calls set up the connection that they go over. They don't wait for it and don't keep it from being closed. What other
     // servers have said of their interfaces doesn't count for them, and they leave no such answer behind.
     bool sets_up = false;
@@ -26,7 +27,7 @@ public:
 
     static Terms of(const TessaryServerHandle *handle);
 
-    // Around an application's callback: its calls have none of the library's terms.
+    // Around an application's callback: its calls are the application's own, and have none of the library's terms.
     class Lifted {
     public:
         Lifted();
@@ -36,6 +37,7 @@ public:
 
     private:
         const CallTerms *const hidden_;
+        const OnBehalfOf application_{{}};
     };
 
 private:

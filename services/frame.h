@@ -177,13 +177,10 @@ Slot remote_call(const Operation &, const Slot *arguments);
 Slot client_version(const Operation &, const Slot *arguments);
 Slot clocked(const Operation &, const Slot *arguments); // the retry layer of an operation without a ticket
 
-// What a body written by hand can say to the retry layer that runs it. All speak of this thread's innermost such body.
-bool request_went_out();  // since the body started, a call marked as not to be repeated reached the wire
-void forbid_repetition(); // whatever the result, this body isn't run again for this call
-
-// Whether this thread's latest remote call was answered with its outputs. Where the count of an array can't tell, this tells a
-// NULL that the server has sent from one that stayed.
-bool reply_brought_outputs();
+// What a body written by hand can say to the retry layer that runs it. They speak of this thread's innermost such body.
+bool request_went_out();      // since the body started, a call marked as not to be repeated reached the wire
+void forbid_repetition();     // whatever the result, this body isn't run again for this call
+void forbid_any_repetition(); // nor is any that it works for, up to the application's call
 
 // From typed C functions to slots and back.
 template <class Result, class... Arguments>

@@ -97,7 +97,7 @@ TessaryResult start(const Operation &operation, const Slot *arguments, TessarySe
     std::array<Slot, max_parameters> handed;
     std::copy_n(arguments, operation.parameters.size(), handed.begin());
     handed[operation.parameters.size() - 1] = Slot(ticket);
-    ArgumentBlock block = pack(operation, handed.data(), copy.get(), call_id);
+    ArgumentBlock block = pack(operation, handed.data(), StepTicket::hand_on_caller(given), copy.get(), call_id);
     if (!block) return TESSARY_RESULT_GENERAL_FAILURE;
 
     TessaryServerHandle *const earlier = ticket->server_handle;
@@ -171,6 +171,8 @@ Slot public_layer(const Operation &operation, const Slot *arguments)
     TessaryNBTicket *const ticket = ticket_of(operation, arguments);
 
     TessaryResult result = checked.state;
+    if (result == TESSARY_RESULT_CONNECTION_FAILED && !ticket && CallTerms::of(checked.handle).insists)
+        result = TESSARY_RESULT_OK; // left to the retry layer
     if (result == TESSARY_RESULT_OK && lacks_callback_or_ticket(operation, arguments)) result = TESSARY_RESULT_BAD_PARAM;
     if (result == TESSARY_RESULT_OK) {
         if (checked.handle && served_in_process(operation, arguments, checked.handle))
@@ -208,6 +210,7 @@ TessaryResult nonblocking_layer(const Operation &operation, void *block)
     Arguments call;
     unpack(operation, ArgumentBlock(static_cast<char *>(block)), call);
     Slot *const arguments = call.values.data();
+    const OnBehalfOf caller(call.caller ? *call.caller : Caller::current());
     void *rebuilt = nullptr;
     const bool has_inputs = !call.copy || take_inputs_from(call.copy.get(), operation, arguments, &rebuilt);
     const BodyArguments for_body(operation, arguments, Original::Use::call);

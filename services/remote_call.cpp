@@ -39,16 +39,19 @@ int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandl
     tshx *const record = tessary_get_tshx(handle);
     const char *const position = wire.out->buffer ? wire.out->buffer + wire.out->offset : nullptr;
     const int32 seconds = time_limit(handle);
-    // The application's progress callback may run during the call, and make calls of its own.
-    const CallTerms::Lifted for_the_callback;
     char *answer = nullptr;
-    const int32 code =
-        trpc_call(wire.uid, operation.name, request.get(), length, position, &answer, wire.version, operation.family->major,
-                  operation.family->minor, seconds, record ? read(record->idle_timeout_secs) : 0, operation.push ? 1 : 0,
-                  confirmed ? "match" : operation.interface_fingerprint, ticket_of(operation, arguments), core_tag);
+    const int32 code = [&] {
+        // The application's progress callback may run during the call, and make calls of its own.
+        const CallTerms::Lifted for_the_callback;
+        return trpc_call(wire.uid, operation.name, request.get(), length, position, &answer, wire.version,
+                         operation.family->major, operation.family->minor, seconds, record ? read(record->idle_timeout_secs) : 0,
+                         operation.push ? 1 : 0, confirmed ? "match" : operation.interface_fingerprint,
+                         ticket_of(operation, arguments), core_tag);
+    }();
     outputs_arrived = false; // the callback's, if any
     reply.reset(answer);
     if (operation.once && code != ZORPCORE_NO_CONNECTION && code != ZORPCORE_NOT_SENT) BodyRun::note_request();
+    if (code >= 0) BodyRun::note_answer(handle);
     return code;
 }
 
@@ -62,6 +65,13 @@ void bind_new_sessions(const Operation &operation, const Slot *arguments, Tessar
     }
 }
 
+// The room that the caller has doesn't say how many entries came, and a body may be about to build on the answer.
+bool needs_whole_answer(const Operation &operation)
+{
+    const auto comes_back = [](const Item &item) { return item.way != Way::in && item.kind != Kind::server_handle; };
+    return operation.room || (Caller::current().needs_whole_answers && std::ranges::any_of(operation.parameters, comes_back));
+}
+
 // Decodes the reply into the caller's outputs, and gives its result.
 int32 receive(const Operation &operation, const Slot *arguments, const Wire &wire, const char *reply)
 {
@@ -69,7 +79,8 @@ int32 receive(const Operation &operation, const Slot *arguments, const Wire &wir
     TextOutputs texts(operation, arguments);
     if (operation.decode(wire, reply, &result, texts.decoded()) < 0) return TESSARY_RESULT_PROTOCOL_ERROR;
     const bool succeeded = result == TESSARY_RESULT_OK;
-    if (!texts.fit() || (succeeded && has_incomplete_record(operation, arguments))) {
+    const bool lacks_number = trpc_client_trpc_sscanf_lacked_number() && needs_whole_answer(operation);
+    if (!texts.fit() || (succeeded && (lacks_number || has_incomplete_record(operation, arguments)))) {
         release_outputs(operation, texts.decoded());
         return succeeded ? TESSARY_RESULT_PROTOCOL_ERROR : result;
     }
@@ -78,11 +89,11 @@ int32 receive(const Operation &operation, const Slot *arguments, const Wire &wir
     return result;
 }
 
-// Silence is no yes, and the room that the caller has doesn't say how many entries came.
+// Silence is no yes.
 int32 result_of_silence(const Operation &operation, const Slot *arguments)
 {
     const auto is_required_output = [](const Item &item) { return item.required && item.way != Way::in; };
-    if (operation.verdict || operation.room || std::ranges::any_of(operation.parameters, is_required_output))
+    if (operation.verdict || needs_whole_answer(operation) || std::ranges::any_of(operation.parameters, is_required_output))
         return TESSARY_RESULT_PROTOCOL_ERROR;
     TextOutputs(operation, arguments).deliver(); // empty texts
     return TESSARY_RESULT_OK;

@@ -5,7 +5,8 @@
 #include "services/call_terms.h"
 #include "services/connection_state.h"
 #include "services/outputs.h"
-#include "services/waiting.h"
+
+using namespace std::chrono_literals;
 
 namespace zorp10 {
 namespace {
@@ -48,41 +49,67 @@ Slot attempt(const Operation &operation, const Slot *arguments, TessaryServerHan
     return run_body(operation, arguments);
 }
 
-// False: the call is given up, and isn't sent any more.
-bool pause_before_next(TessaryNBTicket *ticket, const Terms &terms)
-{
-    TessaryNBTicket outer = terms.given_up_with.record();
-    pause(2, terms.given_up_with ? &outer : ticket);
-    return !nb_is_canceled(ticket) && !terms.given_up_with.cancelled();
-}
+// A call's own cancel ends it at once. The calls that work for it have no such end: a short outage mustn't keep them from
+// finishing or tidying up. They give up after a grace, and then fail as they do when their time is up.
+class Outage {
+public:
+    Outage(const BodyRun &run, TessaryServerHandle *handle, const Terms &terms)
+        : run_(run), handle_(handle), grace_(terms.grace > 0 ? std::chrono::seconds(terms.grace) : usual_grace)
+    {
+    }
+
+    bool is_too_long() const { return run_.has_outlasted(grace_, handle_); }
+
+    // Ends early with the grace, so that a last attempt finds a connection that has come back just in time. It looks again and
+    // again, since the core has no wait that any of several tickets ends.
+    void pause(TessaryNBTicket *ticket) const
+    {
+        const auto end = std::chrono::steady_clock::now() + between_attempts;
+        while (!nb_is_canceled(ticket) && !is_too_long() && std::chrono::steady_clock::now() < end)
+            std::this_thread::sleep_for(10ms);
+    }
+
+private:
+    static constexpr std::chrono::seconds between_attempts{2};
+    static constexpr std::chrono::seconds usual_grace{3};
+
+    const BodyRun &run_;
+    TessaryServerHandle *const handle_;
+    const std::chrono::seconds grace_;
+};
 
 } // namespace
 
 Slot retry_layer(const Operation &operation, const Slot *arguments)
 {
-    BodyRun run;
     TessaryServerHandle *const handle = operation.unchecked ? nullptr : connection_of(operation, arguments);
+    TessaryNBTicket *const ticket = ticket_of(operation, arguments);
+    // The cancel of a connect, a search or the application's own work says nothing of the calls that are made meanwhile.
+    BodyRun run{TicketId(handle ? ticket : nullptr)};
     Counts counts(operation, arguments);
     if (operation.carrier < 0 || operation.returns != Operation::Returns::result)
         return attempt(operation, arguments, handle, counts);
 
     const int64 begin = tessary_core_time(nullptr);
     const Terms terms = CallTerms::of(handle);
-    TessaryNBTicket *const ticket = ticket_of(operation, arguments);
+    const Outage outage(run, handle, terms);
+    const bool began_down = terms.insists && handle && state_of(handle) != TESSARY_RESULT_OK;
     for (;;) {
         if (handle && read(handle->self) != handle) return Slot(TESSARY_RESULT_INVALID_HANDLE);
-        const int32 limit = handle ? time_limit(handle) : 0;
+        const int32 limit = !handle ? 0 : began_down ? patience_of(time_limit(handle)) : time_limit(handle);
         bool waiting = handle && terms.waits && is_kept_alive(handle);
 
         outputs_arrived = false;
         const Slot result = attempt(operation, arguments, handle, counts);
         if (nb_is_canceled(ticket)) return Slot(TESSARY_RESULT_CANCELED);
         if (limit > 0 && tessary_core_time(nullptr) - begin > limit) waiting = false;
-        const bool repeatable = run.repeatable && !(operation.once && run.went_out);
+        const bool repeatable = run.repeatable() && !(operation.once && run.went_out());
         if (result.as<TessaryResult>() != TESSARY_RESULT_CONNECTION_FAILED || !waiting || !repeatable) return result;
+        if (outage.is_too_long()) return result;
         // A server may say so itself, and send outputs along.
         if (operation.body == Operation::Body::remote && outputs_arrived) release_outputs(operation, arguments);
-        if (!pause_before_next(ticket, terms)) return Slot(TESSARY_RESULT_CANCELED);
+        outage.pause(ticket);
+        if (nb_is_canceled(ticket)) return Slot(TESSARY_RESULT_CANCELED);
     }
 }
 

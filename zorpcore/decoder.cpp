@@ -46,6 +46,7 @@ public:
     }
 
     bool at_end() const { return from_.at_end(); }
+    bool next_is_absent() const { return ValueReader(from_).kind() == Kind::absent; }
 
     // False when it is absent; a pointer is NULL then, a record all zeros, and everything else stays as it was.
     bool value(const Token &token, char *place, const Descriptor &record, int depth)
@@ -249,6 +250,15 @@ public:
         return decoder.at_end() && counts_agree();
     }
 
+    bool lacks_number() const
+    {
+        return std::ranges::any_of(outputs_, [&](const Output &number) {
+            if (number.there || !number.target || number.is_pointer() || number.token.kind == Kind::record) return false;
+            return std::ranges::none_of(outputs_,
+                                        [&](const Output &array) { return array.count == number.target && array.sent; });
+        });
+    }
+
     // For a rebuild, lists what deliver will hand out.
     void list(void **allocations) const
     {
@@ -281,6 +291,7 @@ private:
         void *target = nullptr;
         int32 *count = nullptr; // of an array
         bool there = false;
+        bool sent = false;           // an array, which is there as an empty one otherwise
         std::uint32_t length = 0;    // of an array
         std::array<char, 8> value{}; // as it goes to the target; of a caller's array the elements' place in the reply
 
@@ -327,6 +338,7 @@ private:
         const std::size_t before = blocks_.count();
         char *const place = output.value.data();
         if (call_failed()) output.token.optional = true;
+        output.sent = output.token.counted && !decoder.next_is_absent();
         if (output.in_callers_array()) {
             const ValueReader::Array array = decoder.elements(output.token);
             output.length = array.count;
@@ -412,6 +424,8 @@ private:
     std::pmr::vector<Output> outputs_;
 };
 
+thread_local bool lacked_number = false;
+
 int32 decode(void **allocations, int32 encrypted, zorpcore_cipher *in, const char *buffer, const char *format,
              Arguments &arguments)
 {
@@ -421,6 +435,7 @@ int32 decode(void **allocations, int32 encrypted, zorpcore_cipher *in, const cha
         if (outputs.collect(format, arguments) && find_cipher(in, cipher) && outputs.read(buffer, encrypted, cipher)) {
             if (allocations) outputs.list(allocations);
             outputs.deliver();
+            lacked_number = outputs.lacks_number();
             return 0;
         }
     } catch (const std::bad_alloc &) {
@@ -439,6 +454,8 @@ int32 trpc_client_trpc_sscanf(int32, int32 encrypted, zorpcore_cipher *in, const
     va_end(arguments.list);
     return code;
 }
+
+int32 trpc_client_trpc_sscanf_lacked_number(void) { return lacked_number; }
 
 int32 trpc_client_trpc_sscanf_with_alloc_tail(void **allocations, int32, int32 encrypted, zorpcore_cipher *in, const char *buffer,
                                               const char *format, ...)

@@ -145,7 +145,10 @@ int32 trpc_client_trpc_sprintf(int32 version, int32 encrypted, zorpcore_cipher *
 /* 0, or negative for bytes that don't fit the format: then the result (a first "%n") is TESSARY_RESULT_PROTOCOL_ERROR,
  * outputs in new storage are NULL and everything else is as it was. */
 int32 trpc_client_trpc_sscanf(int32 version, int32 encrypted, zorpcore_cipher *in, const char *buffer, const char *format, ...);
-/* The same, recording each allocation in a list that starts as NULL. */
+/* Non-zero when the bytes of this thread's latest success lacked a number or flag that had a place. A count is lacking unless it
+ * or one of its arrays has come; it is 0 then. */
+int32 trpc_client_trpc_sscanf_lacked_number(void);
+/* As trpc_client_trpc_sscanf, recording each allocation in a list that starts as NULL. */
 int32 trpc_client_trpc_sscanf_with_alloc_tail(void **allocations, int32 version, int32 encrypted, zorpcore_cipher *in,
                                               const char *buffer, const char *format, ...);
 void trpc_client_trpc_sscanf_free_allocs(void **allocations);

@@ -3,7 +3,7 @@
 
 #include "api/accounting/log_entries.h"
 #include "api/shared/attributes.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/texts.h"
 
 using namespace zorp10;

@@ -6,6 +6,7 @@
 #include "api/containers/contents.h"
 #include "api/jobs/single_job.h"
 #include "api/shared/texts.h"
+#include "api/shared/outcome.h"
 #include "services/call_terms.h"
 
 namespace zorp10::archive {
@@ -17,7 +18,7 @@ using containers::container_key;
 // A lack of memory, on either side, and the refusal of a session that has ended say nothing about the job.
 TessaryResult unless_refused(TessaryResult result)
 {
-    const bool is_unknown = is_unanswered(result) || result == TESSARY_RESULT_PROTOCOL_ERROR ||
+    const bool is_unknown = is_out_of_reach(result) || result == TESSARY_RESULT_PROTOCOL_ERROR ||
                             result == TESSARY_RESULT_SYSTEM_ERROR || result == TESSARY_RESULT_INVALID_HANDLE;
     return is_unknown ? result : TESSARY_RESULT_OK;
 }

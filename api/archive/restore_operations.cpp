@@ -6,6 +6,7 @@
 #include "api/archive/progress.h"
 #include "api/shared/paths.h"
 #include "api/shared/texts.h"
+#include "api/shared/outcome.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;
@@ -30,7 +31,7 @@ public:
         if (!failed(result)) result = restore(container_source, container);
         if (!failed(result)) return rebuild(session_, contents_, *container, children_);
         for (const std::string &child : children_)
-            if (is_unanswered(set_free(session_, child.c_str()))) break; // each of the others would wait as long
+            if (is_out_of_reach(set_free(session_, child.c_str()))) break; // each of the others would wait as long
         return result;
     }
 

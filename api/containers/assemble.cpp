@@ -4,7 +4,6 @@
 #include "api/containers/steps.h"
 #include "api/jobs/single_job.h"
 #include "api/shared/results.h"
-#include "api/shared/same_connection.h"
 #include "api/shared/session.h"
 
 using namespace zorp10;
@@ -21,16 +20,12 @@ TessaryResult read_id(TessarySessionHandle *job, Text &id)
 }
 
 // The close tells of data that the server couldn't take, but not of data that never got there.
-TessaryResult submit(TessaryServerHandle *server, Session &job, TessaryContainerJobType type, const char *jobfile)
+TessaryResult submit(Session &job, TessaryContainerJobType type, const char *jobfile)
 {
-    const SameConnection connection(server);
     const TessaryResult written = type == TESSARY_CJTYPE_BATCH_LIST
                                       ? DL_writeBuffer(job, jobfile, static_cast<int32>(std::strlen(jobfile)), nullptr)
                                       : DL_writeRemoteFile(job, jobfile, nullptr);
-    const TessaryResult closed = job.close_with(DL_closeSession);
-    // A close whose reply was lost is repeated, and then refused because it has done its work.
-    if (failed(closed) && !connection.stands()) return TESSARY_RESULT_CONNECTION_FAILED;
-    return first_failure(closed, written);
+    return first_failure(job.close_with(DL_closeSession), written);
 }
 
 TessaryResult mark(TessarySessionHandle *session, const Children &children, const char *container, const Settings &moved)
@@ -71,8 +66,7 @@ TessaryResult trpc_blocking_JOBM_assembleContainerJob2(TessarySessionHandle *ses
     if (const TessaryResult read = read_id(job, id); failed(read)) return read;
     inheritance.write_on(session, id.get());
     if (const TessaryResult listed = JOBM_setJobAttributes(session, id.get(), list.get(), nullptr); failed(listed)) return listed;
-    if (const TessaryResult submitted = submit(session->server_handle, job, container_type, jobfile); failed(submitted))
-        return submitted;
+    if (const TessaryResult submitted = submit(job, container_type, jobfile); failed(submitted)) return submitted;
 
     // The container exists now, and the caller learns of it whatever becomes of the rest.
     const char *const container = id.get();

@@ -4,7 +4,7 @@
 
 #include "api/jobs/single_job.h"
 #include "api/settings/scope_keys.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/texts.h"
 
 namespace zorp10::containers {
@@ -87,7 +87,7 @@ void ChildWriter::take_away(const char *child, const Settings &settings)
 
 void ChildWriter::note(TessaryResult written)
 {
-    if (is_unanswered(written)) result_ = written;
+    if (is_out_of_reach(written)) result_ = written;
 }
 
 } // namespace zorp10::containers

@@ -6,7 +6,7 @@
 #include "api/containers/source.h"
 #include "api/containers/steps.h"
 #include "api/jobs/single_job.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 using namespace zorp10;
 using namespace zorp10::containers;
@@ -49,7 +49,7 @@ TessaryResult replace_list(TessarySessionHandle *session, const char *container,
 
     if (const TessaryResult dropped = drop_list(session, container); failed(dropped) || children.empty()) return dropped;
     const TessaryResult written = JOBM_setJobAttributes(session, container, list.get(), nullptr);
-    if (is_unanswered(written)) drop_list(session, container); // it may have arrived all the same
+    if (is_out_of_reach(written)) drop_list(session, container); // it may have arrived all the same
     if (failed(written)) JOBM_setJobAttributes(session, container, old_list.get(), nullptr);
     return written;
 }

@@ -2,7 +2,7 @@
 #include "api/files/transfer.h"
 #include "api/shared/fallback.h"
 #include "api/shared/local_files.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "layers.h"
 
 using namespace zorp10;
@@ -18,6 +18,12 @@ TessaryResult length_of(TessarySessionHandle *session, const char *file, int64 &
         return result;
     };
     return with_fallback([&] { return FT_getFileLength64(session, file, &length, nullptr); }, ask_older_server);
+}
+
+// What is there when it is read counts, unless the copy is about to become the only one.
+TessaryResult end_of_file(int64 received, int64 length)
+{
+    return with_output(TESSARY_RESULT_OK, received >= length || !Caller::current().needs_whole_answers);
 }
 
 // Asks for the pieces of one file in the best way that the server has.
@@ -59,7 +65,7 @@ TessaryResult trpc_blocking_FT_getFileEx(TessarySessionHandle *handle, const cha
 {
     const auto buffer = make_piece_buffer();
     if (!buffer) return TESSARY_RESULT_SYSTEM_ERROR;
-    int64 total = 0; // only for the progress: what is there when it is read counts
+    int64 total = 0;
     if (const TessaryResult known = length_of(handle, remoteFileName, total); failed(known)) return known;
     LocalFile file = open_unbuffered(localFileName, "we");
     if (!file) {
@@ -70,7 +76,8 @@ TessaryResult trpc_blocking_FT_getFileEx(TessarySessionHandle *handle, const cha
     Receiver receiver(handle, remoteFileName);
     const TessaryResult result = move_pieces(total, nbticket, [&](int64 received) -> Piece {
         const Piece piece = receiver.receive(buffer.get(), received);
-        if (failed(piece.result) || piece.size < 1) return {piece.result, 0};
+        if (failed(piece.result)) return {piece.result, 0};
+        if (piece.size < 1) return {end_of_file(received, total), 0};
         const auto size = static_cast<std::size_t>(piece.size);
         if (std::fwrite(buffer.get(), 1, size, file.get()) != size) return {writing_failed(), 0};
         return piece;

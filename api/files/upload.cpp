@@ -4,7 +4,7 @@
 #include "api/files/transfer.h"
 #include "api/shared/features.h"
 #include "api/shared/local_files.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/same_connection.h"
 #include "layers.h"
 
@@ -61,7 +61,7 @@ private:
         boolean is_there = true; // unless the server says otherwise
         const TessaryResult asked = FT_fileExists(session_, file_, &is_there, nullptr);
         // The server may be back for the first piece, and still have the file.
-        if (is_unanswered(asked)) return asked;
+        if (is_out_of_reach(asked)) return asked;
         return !failed(asked) && is_there ? deleted : TESSARY_RESULT_OK;
     }
 

@@ -5,7 +5,7 @@
 #include "api/job_actions/list_of_one.h"
 #include "api/jobs/single_job.h"
 #include "api/shared/attributes.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 using namespace zorp10;
 
@@ -22,7 +22,7 @@ public:
     {
         if (failed(result_)) return nullptr;
         JobValue read = job_value(session_, job_id_, key);
-        if (is_unanswered(read.result) || read.result == TESSARY_RESULT_PROTOCOL_ERROR) result_ = read.result;
+        if (is_out_of_reach(read.result) || read.result == TESSARY_RESULT_PROTOCOL_ERROR) result_ = read.result;
         return std::move(read.text);
     }
     TessaryResult result() const { return result_; } // of the read that got no answer; none follows it

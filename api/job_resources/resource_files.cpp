@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "api/shared/paths.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "api/shared/texts.h"
 #include "layers.h"
@@ -34,22 +34,13 @@ TessaryResult in_job_folder(TessarySessionHandle *jobs, const char *job_id, Step
 // For a name that has passed the argument check.
 std::string below(std::string_view folder, const char *name) { return path_in(folder, name).value(); }
 
-// These say nothing about the folder. Any other refusal is a server's way to tell that it is missing.
-bool listing_is_lost(TessaryResult result)
-{
-    return is_unanswered(result) || result == TESSARY_RESULT_PROTOCOL_ERROR || result == TESSARY_RESULT_INVALID_HANDLE ||
-           is_not_offered(result);
-}
-
 // Adds the names in the server's order. A missing folder has none.
 TessaryResult list(TessarySessionHandle *files, const std::string &folder, Entries wanted, Names &names)
 {
     Owned<TessaryDirList> listing;
-    const TessaryResult result = trpc_blocking_FT_dirList(files, folder.c_str(), listing.out(), nullptr);
-    if (listing_is_lost(result)) return result;
-    if (failed(result)) return TESSARY_RESULT_OK;
-    // Only a reply can say "empty".
-    if (!listing) return reply_brought_outputs() ? TESSARY_RESULT_OK : TESSARY_RESULT_PROTOCOL_ERROR;
+    const TessaryResult result = ask(trpc_blocking_FT_dirList, files, folder.c_str(), listing.out());
+    if (is_unknown(result) || is_not_offered(result)) return result;
+    if (failed(result) || !listing) return TESSARY_RESULT_OK; // any refusal is a server's way to tell that it is missing
 
     for (int32 i = 0; i < listing->num_elements; ++i) {
         const Entries kind = listing->attributes[i] & TESSARY_FILE_IS_DIR ? Entries::folders : Entries::files;
@@ -146,7 +137,7 @@ TessaryResult trpc_blocking_JOBM_removeJobResources(TessarySessionHandle *sessio
         for (const std::string &name : names) {
             if (!matches(name, resource_name, match_substring)) continue;
             const TessaryResult deleted = delete_file(files, type_folder, name);
-            if (is_unanswered(deleted)) return deleted;
+            if (is_out_of_reach(deleted)) return deleted;
             result = first_failure(result, deleted);
         }
         return result;

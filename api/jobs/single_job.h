@@ -2,13 +2,13 @@
 #pragma once
 
 #include "api/shared/owned.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 namespace zorp10 {
 
 inline constexpr std::size_t job_id_size = 64; // with the NUL
 
-// One attribute of a job. Which failures say something about the job is for each body to decide.
+// One attribute of a job. A reply without a value says that it has none.
 struct JobValue {
     TessaryResult result;
     Text text; // NULL: it has none, or the read has failed, whatever that has brought
@@ -19,7 +19,7 @@ inline JobValue job_value(TessarySessionHandle *session, const char *job_id, con
                           decltype(JOBM_getJobAttribute) *read = JOBM_getJobAttribute)
 {
     Text text;
-    const TessaryResult result = read(session, job_id, key, text.out(), nullptr);
+    const TessaryResult result = ask(read, session, job_id, key, text.out());
     return {result, failed(result) ? nullptr : std::move(text)};
 }
 

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/texts.h"
 
 namespace zorp10::lp {

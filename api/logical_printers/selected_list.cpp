@@ -1,6 +1,6 @@
 // The logical printers that have given values. The server can only list them all.
 #include "api/logical_printers/record.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "api/shared/texts.h"
 

@@ -9,7 +9,8 @@
 #include "api/shared/numbers.h"
 #include "api/shared/progress.h"
 #include "api/shared/texts.h"
-#include "services/call_terms.h"
+#include "api/shared/outcome.h"
+#include "services/ticket_id.h"
 
 using namespace zorp10;
 using namespace zorp10::previews;
@@ -84,12 +85,12 @@ TessaryResult save_pages(const Order &order, const char *duplicate, int32 count,
         if (!ticket.report(1, percent_done(page, count))) return TESSARY_RESULT_CANCELED;
         Text &path = set.pages.emplace_back();
         const PageImage image = await_image(order.session, duplicate, page, kind);
-        if (failed(image.result) && (is_unanswered(image.result) || page == count)) return image.result;
+        if (failed(image.result) && (is_out_of_reach(image.result) || page == count)) return image.result;
         if (failed(image.result)) continue;
 
         set.rotation = image.rotation;
         const TessaryResult saved = JOBM_saveTempfile(order.session, order.job_id, image.path.data(), path.out(), nullptr);
-        if (is_unanswered(saved)) return saved;
+        if (is_out_of_reach(saved)) return saved;
         if (failed(saved)) path.reset();
     }
     return ticket.cancelled() ? TESSARY_RESULT_CANCELED : TESSARY_RESULT_OK; // the last save may have been given up
@@ -156,8 +157,6 @@ TessaryResult trpc_blocking_JOBM_generatePagePreviews2(TessarySessionHandle *ses
 try {
     clear(preview_tag);
     if (!session) return TESSARY_RESULT_INVALID_HANDLE;
-    // The calls have no tickets, so without this one of them could wait for a lost connection long after the cancel.
-    const CallTerms terms(session->server_handle, {.given_up_with = TicketId(nbticket)});
     Text tag;
     const TessaryResult result =
         find_or_make_set({session, JobID, large_image, temp_settings, nbticket}, image_size, image_format, tag);

@@ -4,7 +4,7 @@
 
 #include "api/previews/preview_events.h"
 #include "api/shared/event_wait.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/texts.h"
 #include "services/connection_state.h"
 

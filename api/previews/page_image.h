@@ -4,7 +4,7 @@
 #include <array>
 
 #include "api/shared/owned.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 namespace zorp10::previews {
 

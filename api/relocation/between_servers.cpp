@@ -3,7 +3,7 @@
 
 #include "api/relocation/address.h"
 #include "api/relocation/relocation.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/step.h"
 #include "services/call.h"
 
@@ -53,7 +53,7 @@ std::optional<TessaryResult> ask_source(const Route &route, const std::string &a
         return result;
     }
     if (nb_is_canceled(ticket)) return TESSARY_RESULT_CANCELED;
-    if (!failed(started) && is_unanswered(result)) return result; // it may have done the work all the same
+    if (!failed(started) && is_out_of_reach(result)) return result; // it may have done the work all the same
     return std::nullopt;
 }
 

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "api/shared/progress.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 namespace zorp10::relocation {
 namespace {
@@ -30,7 +30,7 @@ public:
             const float32 percent = percent_done(static_cast<int64>(next), std::ssize(entries_));
             const bool is_cancelled = !TicketId(ticket).report(1, percent);
             if (is_cancelled) result = TESSARY_RESULT_CANCELED;
-            goes_on = !is_cancelled && !is_unanswered(result);
+            goes_on = !is_cancelled && !is_out_of_reach(result);
         }
         for (; next < entries_.size(); ++next) outcomes_[next].result = result;
         return result;

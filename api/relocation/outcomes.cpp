@@ -1,6 +1,6 @@
 // What has become of each job, on its way to the caller.
 #include "api/relocation/relocation.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/texts.h"
 
 namespace zorp10::relocation {

@@ -1,7 +1,7 @@
 // Restarting, shutting down, resetting and renaming the server.
 #include "api/shared/attributes.h"
 #include "api/shared/credentials.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "services/call_terms.h"
 
@@ -18,7 +18,7 @@ TessaryResult take_down(int32 seconds, Call *call, TessaryServerHandle *server, 
 {
     const CallTerms terms(server, {.seconds = seconds});
     const TessaryResult result = call_as_user(call, server, inputs...);
-    const bool unanswered = is_unanswered(result) || result == TESSARY_RESULT_CANCELED;
+    const bool unanswered = is_out_of_reach(result) || result == TESSARY_RESULT_CANCELED;
     return unanswered && request_went_out() ? TESSARY_RESULT_OK : result;
 }
 

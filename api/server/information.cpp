@@ -3,7 +3,7 @@
 
 #include "api/shared/fallback.h"
 #include "api/shared/owned.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 
 using namespace zorp10;

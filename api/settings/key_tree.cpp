@@ -1,6 +1,6 @@
 #include "api/settings/key_tree.h"
 
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 namespace zorp10 {
 

@@ -1,6 +1,6 @@
 #include "api/settings/scope_keys.h"
 
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 
 using namespace zorp10;

@@ -1,6 +1,6 @@
 #include "api/shared/paths.h"
 
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/texts.h"
 
 namespace zorp10 {

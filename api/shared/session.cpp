@@ -3,7 +3,8 @@
 #include <limits>
 #include <utility>
 
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
+#include "api/shared/same_connection.h"
 
 namespace zorp10 {
 namespace {
@@ -26,7 +27,21 @@ Session::Session(const std::function<TessaryResult(TessarySessionHandle *)> &ope
 
 TessaryResult Session::close_with(Close *close)
 {
-    return std::exchange(is_open_, false) ? close(&handle_, nullptr) : TESSARY_RESULT_OK;
+    if (!std::exchange(is_open_, false)) return TESSARY_RESULT_OK;
+    const SameConnection connection(handle_.server_handle);
+    const TessaryResult closed = close(&handle_, nullptr);
+    // A close whose reply was lost is repeated, and then refused because it has done its work.
+    return failed(closed) && !connection.stands() ? TESSARY_RESULT_CONNECTION_FAILED : closed;
+}
+
+TessaryResult roll_back(TessarySessionHandle *session, Session::Open *open, Session::Close *close,
+                        const std::function<TessaryResult(TessarySessionHandle *)> &undo)
+{
+    const CallTerms terms(session->server_handle, {.insists = true});
+    const TessaryResult result = undo(session);
+    if (result != TESSARY_RESULT_INVALID_HANDLE) return result;
+    Session fresh(session->server_handle, open, close);
+    return failed(fresh.result()) ? fresh.result() : undo(fresh);
 }
 
 } // namespace zorp10

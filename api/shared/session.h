@@ -26,7 +26,8 @@ public:
     TessaryResult result() const { return result_; }
     operator TessarySessionHandle *() { return &handle_; }
 
-    // For a body that wants the result. Without an open session nothing is sent, and it is 0.
+    // For a body that wants the result. Without an open session nothing is sent, and it is 0. A failure after a lost
+    // connection is TESSARY_RESULT_CONNECTION_FAILED: the close may have done its work.
     TessaryResult close() { return close_with(close_); }
     TessaryResult close_with(Close *close);
 
@@ -36,5 +37,11 @@ private:
     TessaryResult result_;
     bool is_open_;
 };
+
+// For a roll-back that protects data. Its calls wait for a connection that is being re-established, also when they begin while it
+// is down. A server that has restarted has its jobs and files, but no sessions: when undo gives TESSARY_RESULT_INVALID_HANDLE, it
+// runs once more in a fresh one.
+TessaryResult roll_back(TessarySessionHandle *session, Session::Open *open, Session::Close *close,
+                        const std::function<TessaryResult(TessarySessionHandle *)> &undo);
 
 } // namespace zorp10

@@ -20,16 +20,16 @@ void note_refusal(Window::Refusals where)
 
 InnerTicket::~InnerTicket()
 {
-    if (ticket_.ID == -1) return;
+    if (ticket_.record.ID == -1) return;
     cancel();
-    nb_destroy(&ticket_);
+    nb_destroy(*this);
 }
 
 void InnerTicket::relay_progress(TessaryNBTicket *caller, const Window &window)
 {
     caller_ = TicketId(caller);
     window_ = window;
-    nb_register_progress_callback(&ticket_, relay, this, 0, window.every);
+    nb_register_progress_callback(*this, relay, this, 0, window.every);
 }
 
 void InnerTicket::relay(char *inner_ticket)
@@ -43,15 +43,15 @@ void InnerTicket::relay(char *inner_ticket)
     if (!taken) note_refusal(window.refusals);
 }
 
-void InnerTicket::cancel() { nb_cancel(&ticket_); }
+void InnerTicket::cancel() { nb_cancel(*this); }
 
 TessaryResult InnerTicket::await(TessaryNBTicket *caller, int32 seconds)
 {
-    const bool timed_out = nb_wait_on_nbt_or_cancel_or_timeout(&ticket_, caller, seconds) == TESSARY_RESULT_TIMEOUT;
+    const bool timed_out = nb_wait_on_nbt_or_cancel_or_timeout(*this, caller, seconds) == TESSARY_RESULT_TIMEOUT;
     cancel(); // changes nothing for a call that has ended
     TessaryResult result = TESSARY_RESULT_GENERAL_FAILURE;
-    nb_wait(&ticket_);
-    nb_check_progress(&ticket_, nullptr, nullptr, &result);
+    nb_wait(*this);
+    nb_check_progress(*this, nullptr, nullptr, &result);
     return timed_out ? TESSARY_RESULT_TIMEOUT : result;
 }
 

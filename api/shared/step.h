@@ -5,11 +5,12 @@
 #include <optional>
 
 #include "api/shared/progress.h"
-#include "services/ticket_id.h"
+#include "services/body_run.h"
 
 namespace zorp10 {
 
-// A ticket for one call. At its end that call is cancelled, awaited and released, so declare it after all that the call uses.
+// A ticket for one call, which works for the body's own. At its end that call is cancelled, awaited and released, so declare it
+// after all that the call uses.
 class InnerTicket {
 public:
     InnerTicket() = default;
@@ -17,7 +18,7 @@ public:
     InnerTicket(const InnerTicket &) = delete;
     InnerTicket &operator=(const InnerTicket &) = delete;
 
-    operator TessaryNBTicket *() { return &ticket_; } // to start the call on
+    operator TessaryNBTicket *() { return &ticket_.record; } // to start the call on
 
     // All that follows is for a call that has started.
     void relay_progress(TessaryNBTicket *caller, const Window &window);
@@ -30,7 +31,7 @@ public:
 private:
     static void relay(char *inner_ticket);
 
-    TessaryNBTicket ticket_{.ID = -1, .server_handle = nullptr};
+    StepTicket ticket_;
     TicketId caller_;
     Window window_{};
 };

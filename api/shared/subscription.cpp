@@ -45,7 +45,8 @@ int32 EventInterest::tell_server(bool wanted) const
 void EventInterest::take(zorpcore_event *event, void *interest)
 try {
     const auto &of = *static_cast<const EventInterest *>(interest);
-    const CallTerms terms(of.handle_, {.seconds = patience_of(of.handle_), .given_up_with = of.ticket_});
+    const BodyRun of_the_subscription(of.ticket_);
+    const CallTerms terms(of.handle_, {.seconds = patience_of(of.handle_)});
     of.callback_(event, of.state_);
 } catch (const std::exception &fault) {
     tessary_trace1(__FILE__, __LINE__, "an event of class %d is dropped: %s\n", event->code, fault.what());

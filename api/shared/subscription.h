@@ -18,8 +18,8 @@ struct Interests {
 // While it lives the server sends the events of the classes, and the callback gets them on the connection's event thread, among
 // all others that arrive there. At its end the callback neither runs nor will run.
 //
-// That end waits for the callback, so the calls that the callback makes over the handle have a time limit in any case, and aren't
-// repeated once the ticket is cancelled. What the callback throws drops its event.
+// That end waits for the callback, so the calls that the callback makes over the handle have a time limit in any case, and end
+// with the ticket's cancel like a body's own. What the callback throws drops its event.
 class EventInterest {
 public:
     EventInterest(TessaryServerHandle *handle, Interests interests, zorpcore_event_callback callback, void *state,

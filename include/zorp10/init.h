@@ -202,9 +202,9 @@ ZORP_CLIENT TessaryResult INIT_waitForServerReady(
 
 /* Checks every poll_seconds (below 1: 24) over a second connection that the server answers within timeout_seconds (below 1:
  * 96). A sleeping server isn't woken. The call runs until a check fails or its ticket is cancelled, so its result is never 0;
- * it is TESSARY_RESULT_HOST_UNREACHABLE when the second connection can't be made. After INIT_useDedicatedThread it can't be
- * cancelled, and so keeps the handle from being disconnected for as long as the server answers. */
-ZORP_CLIENT TessaryResult INIT_monitorServer(
+ * it is TESSARY_RESULT_HOST_UNREACHABLE when the second connection can't be made. Like a subscription it can be cancelled
+ * also after INIT_useDedicatedThread. */
+ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult INIT_monitorServer(
     TessaryServerHandle *handle,
     int32 poll_seconds,
     int32 timeout_seconds,
@@ -277,7 +277,7 @@ ZORP_CLIENT TessaryResult INIT_encrypt(TessaryServerHandle *handle, ZORP_TICKET)
 ZORP_CLIENT TessaryResult INIT_unencrypt(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Asks the server to serve this connection on a thread of its own. Its calls can't be cancelled from then on; subscriptions
- * can. TESSARY_RESULT_BUSY when the server has no thread to spare, -100 for any other failure. After a reconnection the server
+ * and INIT_monitorServer can. TESSARY_RESULT_BUSY when the server has no thread to spare, -100 for any other failure. After a reconnection the server
  * isn't asked again, yet cancels stay refused. */
 ZORP_CLIENT TessaryResult INIT_useDedicatedThread(TessaryServerHandle *handle, ZORP_TICKET);
 

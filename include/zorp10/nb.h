@@ -26,6 +26,12 @@
  *    calls, except those that wait for events of the same connection, such as FT_streamFile and the waits for a job.
  *  - A lost connection doesn't end it. On an automatic one it goes on after the reconnection, without the events in between.
  *
+ * To quit, whether the server is there or not: NB_cancel every ticket, then NB_destroy each, close the sessions and disconnect. A
+ * cancelled call whose connection is down, or goes down later, ends with -103 within five seconds. Until then it may still wait
+ * for an automatic connection, so that a short outage leaves nothing half done. The few operations that take longer say so. Three
+ * things need a timeout set beforehand (init.h): a server that only falls silent, calls that can't be cancelled since they have no
+ * ticket (those of your callbacks too), and calls on a dedicated thread.
+ *
  * Except NB_zero and NB_spawn, the operations here answer -1 for a ticket that is NULL or carries no call. */
 #ifndef ZORP10_NB_H
 #define ZORP10_NB_H
@@ -59,8 +65,8 @@ ZORP_LOCAL TessaryResult NB_waitForProgress(
     int32 count_increment);
 
 /* Doesn't wait. A call on a server ends with -103 as soon as it notices, even if the server has done the work; nothing is
- * undone unless the operation says so. On a connection with a dedicated thread only a subscription can be cancelled: for any
- * other running call the answer is TESSARY_RESULT_BUSY. */
+ * undone unless the operation says so. On a connection with a dedicated thread only a subscription and INIT_monitorServer can
+ * be cancelled: for any other running call the answer is TESSARY_RESULT_BUSY. */
 ZORP_LOCAL TessaryResult NB_cancel(TessaryNBTicket *ticket);
 
 /* Both wait for the call's end and make the ticket ready for another, so take the call's result first. The second cancels the

@@ -77,7 +77,7 @@ TEST(Sweeps, FailEachRequestOnceAndNeverDamageATransfer)
 {
     const std::string data = sample(300000);
     Collector<std::pair<std::string, Fault>> failures;
-    sweep(all_faults, {.automatic = true}, [&](Round &round) {
+    sweep(cuts + refusals, {.automatic = true}, [&](Round &round) {
         OpenSession files(round.handle, FT_openSession, FT_closeSession);
         const std::string sent = round.local / "sent", back = round.local / "back";
         fill(sent, data);
@@ -90,13 +90,13 @@ TEST(Sweeps, FailEachRequestOnceAndNeverDamageATransfer)
         EXPECT_EQ(round.left_behind(), "");
         failures.add({round.failed, round.fault});
     });
-    for (const Fault fault : all_faults)
+    for (const Fault fault : cuts + refusals)
         EXPECT_EQ(std::ranges::count(failures.all(), std::pair(std::string("FT_write64"), fault)), 3);
 }
 
 TEST(Sweeps, CutBeforeOrAfterTheWork)
 {
-    sweep(all_faults, {}, [](Round &round) {
+    sweep(cuts + refusals, {}, [](Round &round) {
         OpenSession files(round.handle, FT_openSession, FT_closeSession);
         const TessaryResult result = round.disturb([&] { return FT_mkdir(files, "/folder", nullptr); });
         EXPECT_EQ(result == TESSARY_RESULT_OK, round.fault == Fault::none);

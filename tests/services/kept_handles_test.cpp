@@ -1,13 +1,11 @@
 // The server handle of a kept event: in every call it is its original, and nothing once that has been disconnected.
 #include <thread>
 
-#include <zorp10/acct.h>
 #include <zorp10/feat.h>
 #include <zorp10/ft.h>
 #include <zorp10/init.h>
 #include <zorp10/locl.h>
 #include <zorp10/misc.h>
-#include <zorp10/server.h>
 
 #include "comes_true.h"
 #include "connecting.h"
@@ -132,12 +130,15 @@ TEST_F(KeptHandle, LetsABodyKnowWhatTheServerIsLike)
 {
     tessary_get_tshx(handle)->rip_hold_new_job = 0;
     server.bend("JOBM_performAction", answering(TESSARY_RESULT_OK));
+    const std::string id = add_job(server, "poster");
     OpenSession jobs(copy, JOBM_openSession, JOBM_closeSession);
     char created[64] = "";
     Ticket ticket;
-    ASSERT_EQ(JOBM_ripJob(jobs, "poster", created, ticket), TESSARY_RESULT_OK);
+    ASSERT_EQ(JOBM_ripJob(jobs, id.c_str(), created, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("JOBM_performAction"));
+    server.jobs.set(id, "status", "done ripping");
     EXPECT_EQ(nb_wait_on_nbt_or_cancel_or_timeout(ticket, nullptr, 20), TESSARY_RESULT_OK);
-    EXPECT_STREQ(created, "poster");
+    EXPECT_EQ(created, id);
 }
 
 // A cache belongs to the address of the application's record, whatever a body is given in its place.
@@ -179,16 +180,14 @@ TEST_F(KeptHandle, CountsAsTheSecondSessionOfACall)
 {
     const Connection second(server);
     OpenSession jobs(copy, JOBM_openSession, JOBM_closeSession), files(second, FT_openSession, FT_closeSession);
-    server.bend_chosen([](const Received &) { return Bend{.hold = true}; });
-    server.forget();
+    server.bend("JOBM_getJobAttribute", {.hold = true});
     char *path = nullptr;
     int32 code = 0;
     Ticket ticket;
     ASSERT_EQ(JOBM_deleteArchivePath(jobs, files, "unknown", &path, &code, ticket), TESSARY_RESULT_OK);
-    ASSERT_TRUE(comes_true([&] { return !server.log().empty(); }));
+    ASSERT_TRUE(server.wait_for("JOBM_getJobAttribute"));
     EXPECT_EQ(INIT_disconnect(handle, nullptr), TESSARY_RESULT_BUSY);
-    server.bend_chosen({});
-    server.release(server.log().front().name);
+    server.release("JOBM_getJobAttribute");
 }
 
 TEST_F(KeptHandle, IsNeitherDisconnectedNorConnected)

@@ -1,11 +1,11 @@
 #include "sweep.h"
 
-#include <atomic>
 #include <future>
 
-#include <gtest/gtest.h>
-
 #include <zorp10/init.h>
+
+#include "catalogue.h"
+#include "comes_true.h"
 
 using printserver::Answer;
 using printserver::Bend;
@@ -18,14 +18,67 @@ constexpr std::size_t rounds_at_once = 48;
 
 const char *name_of(Fault fault)
 {
-    return fault == Fault::refusal ? "refused" : fault == Fault::cut_before_work ? "cut before its work" : "cut after its work";
+    switch (fault) {
+    case Fault::none: return "without a fault";
+    case Fault::cut_before_work: return "cut before its work";
+    case Fault::cut_after_work: return "cut after its work";
+    case Fault::refusal: return "refused";
+    case Fault::restart_before_work: return "with a restart before its work";
+    case Fault::restart_after_work: return "with a restart after its work";
+    case Fault::late_reply: return "answered too late";
+    case Fault::no_reply: return "without a reply";
+    case Fault::no_outputs: return "without its outputs";
+    case Fault::gone: return "with the server gone and a cancel";
+    }
+    return "";
 }
+
+bool is_read(const Received &call)
+{
+    const printserver::CatalogueEntry *const entry = printserver::catalogue_entry(call.name);
+    return entry && std::ranges::any_of(entry->parameters, &printserver::Parameter::output);
+}
+
+bool can_befall(Fault fault, const Received &call)
+{
+    if (fault == Fault::refusal || fault == Fault::late_reply) return !call.one_way;
+    if (fault == Fault::no_outputs && call.name == "JOBM_getJobAttribute") return false;
+    return (fault != Fault::no_reply && fault != Fault::no_outputs) || is_read(call);
+}
+
+Bend bend_for(Fault fault, const Received &call, TessaryResult refusal)
+{
+    const Answer no_work = Answer::only(0);
+    const Answer all_absent{.values = {}, .complete = true};
+    switch (fault) {
+    case Fault::none: break;
+    case Fault::cut_before_work: return {.answer = no_work, .cut = Bend::Cut::before_reply};
+    case Fault::cut_after_work: return {.cut = Bend::Cut::before_reply};
+    case Fault::refusal: return {.answer = call.fingerprint.empty() ? Answer::only(refusal) : Answer::result(refusal)};
+    case Fault::restart_before_work: return {.answer = no_work, .restarts = true};
+    case Fault::restart_after_work: return {.restarts = true};
+    case Fault::late_reply: return {.after_work = Answer::only(ZORPCORE_NO_REPLY)}; // as the core says it, without the wait
+    case Fault::no_reply: return {.after_work = Answer::only(0)};
+    case Fault::no_outputs: return {.after_work = call.name.ends_with("_query_api_version") ? all_absent : Answer::result(0)};
+    case Fault::gone: return {.hold = true};
+    }
+    return {};
+}
+
+bool has_ended(TessaryNBTicket *ticket) { return nb_running_work(ticket) == ZORPCORE_NO_WORK; }
 
 } // namespace
 
-Round::Round(const ConnectionOptions &options, Fault fault, std::size_t request)
-    : Stage(options), fault(fault), automatic_(options.automatic), request_(request)
+Faults operator+(Faults some, const Faults &more)
 {
+    some.insert(some.end(), more.begin(), more.end());
+    return some;
+}
+
+Round::Round(const ConnectionOptions &options, Fault fault, std::size_t request, std::optional<std::string> &undisturbed)
+    : Stage(options), fault(fault), automatic_(options.automatic), request_(request), undisturbed_(undisturbed)
+{
+    if (fault == Fault::gone) INIT_setTimeout(handle, 0, nullptr);
 }
 
 void Round::begin()
@@ -44,31 +97,79 @@ std::optional<Bend> Round::choose(const Received &call)
                         .connection = call.connection});
     if (fault == Fault::none || requests.size() != request_ + 1) return std::nullopt;
     failed = call.name;
-    if (fault == Fault::cut_after_work) return Bend{.cut = Bend::Cut::before_reply};
-    if (fault == Fault::cut_before_work) return Bend{.answer = Answer::only(0), .cut = Bend::Cut::before_reply};
-    const bool service_call = call.fingerprint.empty();
-    return Bend{.answer = service_call ? Answer::only(refusal) : Answer::result(refusal)};
+    has_struck_ = true;
+    return bend_for(fault, call, refusal);
 }
 
 void Round::end()
 {
     INIT_serverIsReady(handle, nullptr); // the last pushes may still be on their way
     server.bend_chosen({});
-    if (!automatic_ || failed.empty() || fault == Fault::refusal) return;
+    if (!automatic_ || failed.empty()) return;
     constexpr int own_connection = 1; // the server's first; the workflow may have made others
-    if (requests.back().connection != own_connection) return;
-    EXPECT_TRUE(connection.comes_back());
+    if (is_among(restarts) || (is_among(cuts) && requests.back().connection == own_connection)) {
+        EXPECT_TRUE(connection.comes_back());
+    }
 }
 
-void sweep(const std::vector<Fault> &faults, const ConnectionOptions &options, const std::function<void(Round &)> &test)
+TessaryResult Round::run(const std::function<TessaryResult(TessaryNBTicket *)> &start,
+                         const std::function<bool(TessaryNBTicket *)> &has_enough)
 {
+    const auto workflow = [&] {
+        Ticket ticket;
+        if (const TessaryResult started = start(ticket); started != TESSARY_RESULT_OK) return started;
+        if (fault != Fault::gone && !has_enough) return ticket.result();
+
+        const auto must_go = [&] { return fault == Fault::gone && has_struck_; };
+        while (!has_ended(ticket) && !must_go()) {
+            if (has_enough && has_enough(ticket)) NB_cancel(ticket);
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        if (!must_go()) return ticket.result();
+        server.stop();
+        NB_cancel(ticket);
+        if (!comes_true([&] { return has_ended(ticket); })) {
+            ADD_FAILURE() << "the cancel doesn't end the call";
+            server.start();
+        }
+        return ticket.result();
+    };
+    if (fault != Fault::gone) return disturb(workflow);
+
+    begin();
+    const TessaryResult result = workflow();
+    server.bend_chosen({});
+    if (has_struck_) INIT_forceDisconnect(handle); // or the test's own closes might wait for the server for ever
+    return result;
+}
+
+bool Round::listens(TessaryNBTicket *ticket)
+{
+    int32 count = 0;
+    NB_checkTicket(ticket, nullptr, &count, nullptr);
+    return count > 0;
+}
+
+void Round::expect_same_end(TessaryResult result, const std::string &state)
+{
+    if (fault == Fault::none) {
+        EXPECT_EQ(result, TESSARY_RESULT_OK);
+        undisturbed_ = state;
+    } else if (result == TESSARY_RESULT_OK) {
+        EXPECT_EQ(state, undisturbed_.value_or("what the round without a fault never told"));
+    }
+}
+
+void sweep(const Faults &faults, const ConnectionOptions &options, const std::function<void(Round &)> &test)
+{
+    std::optional<std::string> undisturbed;
     const auto play = [&](Fault fault, std::size_t request, const std::string &told) {
-        SCOPED_TRACE(told);
-        Round round(options, fault, request);
+        SCOPED_TRACE(told + name_of(fault));
+        Round round(options, fault, request, undisturbed);
         test(round);
         return round.requests;
     };
-    const std::vector<Received> requests = play(Fault::none, 0, "without a fault");
+    const std::vector<Received> requests = play(Fault::none, 0, "");
     ASSERT_FALSE(requests.empty()) << "the workflow makes no request inside Round::disturb";
 
     const std::size_t rounds = requests.size() * faults.size();
@@ -77,8 +178,8 @@ void sweep(const std::vector<Fault> &faults, const ConnectionOptions &options, c
         for (std::size_t round; (round = next++) < rounds;) {
             const Fault fault = faults[round % faults.size()];
             const std::size_t n = round / faults.size();
-            if (fault == Fault::refusal && requests[n].one_way) continue;
-            play(fault, n, "request " + std::to_string(n + 1) + ", " + requests[n].name + ", " + name_of(fault));
+            if (can_befall(fault, requests[n]))
+                play(fault, n, "request " + std::to_string(n + 1) + ", " + requests[n].name + ", ");
         }
     };
     std::vector<std::future<void>> players(std::min(rounds, rounds_at_once));

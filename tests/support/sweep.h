@@ -1,8 +1,9 @@
 // Runs a workflow again and again, each time with another of its requests failing.
 //
-//     sweep(cuts, {.automatic = true}, [](Round &round) {
+//     sweep(all_faults, {.automatic = true}, [](Round &round) {
 //         ... set up round.server, open sessions on round.handle ...
-//         const TessaryResult result = round.disturb([&] { return the workflow; });
+//         const TessaryResult result = round.run([&](TessaryNBTicket *ticket) { return the operation, started on it; });
+//         round.expect_whole_work(result, ... what is on the server now ...);
 //         ... EXPECT what must hold whatever happened ...
 //     });
 //
@@ -10,37 +11,71 @@
 // nothing that the test doesn't share itself. Only one request of a round fails: a reconnection and a repetition go through.
 #pragma once
 
+#include <atomic>
+
+#include <gtest/gtest.h>
+
 #include "stage.h"
 
+// A request gets only those that can befall it: a push has no answer, and only a read has outputs.
 enum class Fault {
     none,
-    cut_before_work, // the request is lost
-    cut_after_work,  // its reply is lost
-    refusal          // no work, and the result Round::refusal; not for a push, which has no answer
+    cut_before_work,     // the request is lost
+    cut_after_work,      // its reply is lost
+    refusal,             // no work, and the result Round::refusal
+    restart_before_work, // as the cuts, and the server comes back without its sessions
+    restart_after_work,
+    late_reply, // the work is done, but the reply doesn't come in time
+    no_reply,   // a read ends with 0 and no reply at all
+    no_outputs, // a read's reply says 0 and lacks its outputs; not for a job's attribute, where that says "none"
+    gone        // the server goes for good, then the ticket is cancelled; on a handle without a timeout, and only with run()
 };
-inline const std::vector<Fault> cuts{Fault::cut_before_work, Fault::cut_after_work};
-inline const std::vector<Fault> refusals{Fault::refusal};
-inline const std::vector<Fault> all_faults{Fault::cut_before_work, Fault::cut_after_work, Fault::refusal};
+using Faults = std::vector<Fault>;
+Faults operator+(Faults some, const Faults &more);
+
+inline const Faults cuts{Fault::cut_before_work, Fault::cut_after_work};
+inline const Faults refusals{Fault::refusal};
+inline const Faults restarts{Fault::restart_before_work, Fault::restart_after_work};
+inline const Faults lost_answers{Fault::late_reply, Fault::no_reply, Fault::no_outputs};
+inline const Faults all_faults = cuts + refusals + restarts + lost_answers + Faults{Fault::gone};
 
 class Round : public Stage {
 public:
-    Round(const ConnectionOptions &options, Fault fault, std::size_t request);
+    // undisturbed: the end state, as the round without a fault finds it and leaves it for the others.
+    Round(const ConnectionOptions &options, Fault fault, std::size_t request, std::optional<std::string> &undisturbed);
     ~Round() { server.bend_chosen({}); }
 
-    // Once a round. Only the requests made in here count. Afterwards an automatic connection is up again.
+    // Once a round, this or run(). Only the requests made in here count. Afterwards an automatic connection is up again, unless
+    // the server has gone.
     template <class Workflow>
     auto disturb(Workflow workflow)
     {
+        if (fault == Fault::gone) throw std::logic_error("there is no ticket to cancel");
         begin();
         const auto finish = [](Round *round) { round->end(); };
         const std::unique_ptr<Round, decltype(finish)> at_last(this);
         return workflow();
     }
 
+    // For one operation, which start() starts on a ticket. Gives its result, and expects that it ends when the server has gone.
+    // It is also cancelled as soon as has_enough() holds, which a subscription needs.
+    TessaryResult run(const std::function<TessaryResult(TessaryNBTicket *)> &start,
+                      const std::function<bool(TessaryNBTicket *)> &has_enough = {});
+    static bool listens(TessaryNBTicket *ticket); // for has_enough: the ticket has counted
+
+    // A result of 0 means the same end state as without the fault. The state is anything that a test can print.
+    template <class State>
+    void expect_whole_work(TessaryResult result, const State &state)
+    {
+        expect_same_end(result, testing::PrintToString(state));
+    }
+
+    bool is_among(const Faults &faults) const { return std::ranges::count(faults, fault) > 0; }
+
     const Fault fault;
     TessaryResult refusal = TESSARY_RESULT_GENERAL_FAILURE;
 
-    // After disturb():
+    // Afterwards:
     std::string failed;                          // the name of the request that failed; empty: none did
     std::vector<printserver::Received> requests; // up to that one, without their arguments
 
@@ -48,9 +83,12 @@ private:
     void begin();
     void end();
     std::optional<printserver::Bend> choose(const printserver::Received &call);
+    void expect_same_end(TessaryResult result, const std::string &state);
 
     const bool automatic_;
     const std::size_t request_;
+    std::optional<std::string> &undisturbed_;
+    std::atomic<bool> has_struck_ = false;
 };
 
-void sweep(const std::vector<Fault> &faults, const ConnectionOptions &options, const std::function<void(Round &)> &test);
+void sweep(const Faults &faults, const ConnectionOptions &options, const std::function<void(Round &)> &test);

@@ -226,7 +226,7 @@ TEST(ArchivingDisturbed, AContainerLosesItsMarkAlsoWhenTheConnectionBreaks)
 
 TEST(ArchivingDisturbed, TheJobIsWholeSomewhereAndArchivedOnceAtMost)
 {
-    sweep(all_faults, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
+    sweep(cuts + refusals, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
         Archiver archiver(round);
         add_job(round.server, "menu");
         const auto [result, name] = round.disturb([&] { return archiver.archive("menu"); });

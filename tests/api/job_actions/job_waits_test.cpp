@@ -238,7 +238,7 @@ TEST(JobWaits, WhatNeedsNoWaitOrCannotWorkReturnsAtOnce)
 
 TEST(JobWaits, WhicheverRequestFailsTheJobIsRippedAtMostOnce)
 {
-    sweep(all_faults, {.automatic = true}, [](Round &round) {
+    sweep(cuts + refusals, {.automatic = true}, [](Round &round) {
         OpenSession session{round.handle, JOBM_openSession, JOBM_closeSession};
         const std::string id = round.server.jobs.add({{"status", "done spooling"}});
         char new_id[64] = "";

@@ -284,7 +284,7 @@ TEST_F(Resources, ARemovalGoesOnAfterARefusalButNotWithoutTheServer)
 TEST(DisturbedResources, SuccessMeansThatTheWorkIsDone)
 {
     for (const Operation &operation : operations)
-        sweep(all_faults, {}, [&](Round &round) {
+        sweep(cuts + refusals, {}, [&](Round &round) {
             Application app(round);
             app.store({"art/logo"});
             round.refusal = TESSARY_RESULT_INVALID_HANDLE;

@@ -281,7 +281,7 @@ TEST_F(JobSubscription, TheEndOfAListThatTheServerSendsWithdrawsItsInterest)
 
 TEST(JobSubscriptionUnderFaults, EndsItsListWithTheMarkerAndGoesLive)
 {
-    sweep(all_faults, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
+    sweep(cuts + refusals, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
         for (int i = 0; i < 17; ++i) round.server.jobs.add();
         OpenSession jobs(round.handle, JOBM_openSession, JOBM_closeSession);
         const Wishes wishes{.initialize = true, .filter = only_status.filter};

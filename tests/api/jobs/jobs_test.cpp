@@ -117,7 +117,7 @@ TEST_F(Jobs, AllAtOnceAreThoseThatWereCountedAndAreStillThere)
 TEST(AllJobs, LeaveTheirArrayAfterAFailureUnlessTheConnectionIsLost)
 {
     for (const bool automatic : {false, true})
-        sweep(all_faults, {.automatic = automatic}, [automatic](Round &round) {
+        sweep(cuts + refusals, {.automatic = automatic}, [automatic](Round &round) {
             round.server.jobs.add();
             OpenSession jobs(round.handle, JOBM_openSession, JOBM_closeSession);
             IdList all;

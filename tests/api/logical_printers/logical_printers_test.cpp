@@ -436,7 +436,7 @@ TEST_F(Printers, ShowTheReleasesOfASearchInTheTraceButNotItsInnerCalls)
 
 TEST(PrinterSearch, ClosesItsSessionAndOutlastsAReconnection)
 {
-    sweep(all_faults, {.automatic = true}, [](Round &round) {
+    sweep(cuts + refusals, {.automatic = true}, [](Round &round) {
         round.server.logical_printers.put("p", {.hidden = true});
         TessarySessionHandle never_opened{-1, round.handle};
         Found found;

@@ -177,7 +177,7 @@ TEST_F(PreviewTest, PagesAreRetrievedByTheirKeys)
 
 TEST(PreviewSets, WhicheverRequestFailsThereIsASoundSetOrNoneAndNoDuplicate)
 {
-    sweep(all_faults, {.automatic = true}, [](Round &round) {
+    sweep(cuts + refusals, {.automatic = true}, [](Round &round) {
         PreviewJob job(round);
         const std::string outcome = round.disturb([&] { return job.generate(gray); });
         const bool is_refused = round.fault == Fault::refusal;

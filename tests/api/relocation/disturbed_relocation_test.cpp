@@ -6,7 +6,7 @@
 namespace {
 
 // The rounds run side by side, so they also share the working directory.
-void move_a_container(Round &round, Relocator &relocator, const std::function<TessaryResult(std::function<TessaryResult()>)> &run)
+void move_a_container(Stage &round, Relocator &relocator, const std::function<TessaryResult(std::function<TessaryResult()>)> &run)
 {
     add_container(round.server, "box", {"a"});
     const TessaryResult result = run([&] { return relocator.relocate({"box"}, neither).result; });
@@ -32,7 +32,7 @@ TEST(RelocationDisturbed, WhateverFailsAtTheDestinationTheContainerIsWholeSomewh
     // False: there are fewer requests.
     const auto play = [](const Bend &fault, int request) {
         SCOPED_TRACE(request);
-        Round round({}, Fault::none, 0);
+        Stage round;
         int seen = 0;
         Relocator relocator(round, Road::client);
         relocator.there.bend_chosen([&](const printserver::Received &call) {

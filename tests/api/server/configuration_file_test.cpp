@@ -179,7 +179,7 @@ bool is_cleanup(const std::string &call) { return call == "FT_rmrfdir" || call =
 TEST(Save, IsWholeOrReportsTheRefusalAndIsRepeatedAfterACut)
 {
     for (const bool transferred : {true, false})
-        sweep(all_faults, {.automatic = true}, [&](Round &round) {
+        sweep(cuts + refusals, {.automatic = true}, [&](Round &round) {
             const std::string file = prepare(round), name = transferred ? file : in_place;
             const TessaryResult result =
                 round.disturb([&] { return SERVER_saveConfiguration(round.handle, name.c_str(), nullptr); });
@@ -201,7 +201,7 @@ TEST(Save, IsWholeOrReportsTheRefusalAndIsRepeatedAfterACut)
 TEST(Restore, IsAskedForOnceAtMost)
 {
     for (const bool transferred : {true, false})
-        sweep(all_faults, {.automatic = true}, [&](Round &round) {
+        sweep(cuts + refusals, {.automatic = true}, [&](Round &round) {
             const std::string file = prepare(round), name = transferred ? file : in_place;
             const TessaryResult result =
                 round.disturb([&] { return SERVER_restoreConfiguration(round.handle, name.c_str(), nullptr); });

@@ -151,7 +151,7 @@ TEST_F(Steps, EndASubscriptionWhoseCallbackWaitsForAVanishedServer)
     const auto fetch = [](zorpcore_event *, void *handle) {
         Text name;
         EXPECT_EQ(FEAT_getFeatureValue(static_cast<TessaryServerHandle *>(handle), "any", name.out(), nullptr),
-                  TESSARY_RESULT_CANCELED);
+                  TESSARY_RESULT_CONNECTION_FAILED);
     };
     Body body([&](TessaryNBTicket *ticket) { return subscribe(automatic, {{1}}, {.reported = true}, fetch, automatic, ticket); });
     NB_waitForProgress(body, 0.1F, 1);

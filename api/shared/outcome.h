@@ -1,0 +1,61 @@
+// What a step's end means. It is done, or the server refuses it or says that there is none, or nothing is known.
+//
+// A body that goes on to write, delete, finalize, print or grant something, to reuse a result or to report work as done never
+// builds on a step of which nothing is known: it rolls back and ends with that step's result. Steps that only tidy up or inform,
+// and bodies that only show something, may go on without.
+#pragma once
+
+#include <utility>
+
+#include "api/shared/results.h"
+#include "services/body_run.h"
+
+namespace zorp10 {
+
+// No reply has come, and the next request would probably wait as long. This is only a part of is_unknown().
+constexpr bool is_out_of_reach(TessaryResult result)
+{
+    return result == TESSARY_RESULT_CONNECTION_FAILED || result == TESSARY_RESULT_TIMEOUT;
+}
+
+// The work may or may not be done, and what was asked for may or may not be there. A reply that makes no sense, a session that
+// the server has lost and a lack of memory on either side tell no more than silence does.
+constexpr bool is_unknown(TessaryResult result)
+{
+    return is_out_of_reach(result) || result == TESSARY_RESULT_PROTOCOL_ERROR || result == TESSARY_RESULT_INVALID_HANDLE ||
+           result == TESSARY_RESULT_SYSTEM_ERROR;
+}
+
+// For a step whose refusal doesn't count.
+constexpr TessaryResult failure_if_unknown(TessaryResult result) { return is_unknown(result) ? result : TESSARY_RESULT_OK; }
+
+// For the read of a value, where any other refusal may hide one: some servers refuse the read when there is none.
+constexpr TessaryResult failure_unless_none(TessaryResult result)
+{
+    const bool is_none = result == TESSARY_RESULT_ITEM_NOT_FOUND || result == TESSARY_RESULT_KEY_NOT_FOUND;
+    return is_none ? TESSARY_RESULT_OK : result;
+}
+
+// While it lives, a call with outputs that ends with 0 is TESSARY_RESULT_PROTOCOL_ERROR when no reply has come, or one that lacks
+// a count, number or flag for which there is a place. So is a download that ends before the length that it was told. That goes
+// for all calls below, those of steps on inner tickets too.
+class WholeAnswers : OnBehalfOf {
+public:
+    WholeAnswers() : OnBehalfOf({.run = Caller::current().run, .needs_whole_answers = true}) {}
+};
+
+// Makes one call in that way, without a ticket: ask(FT_fileExists, files, path, &is_there).
+template <class Call, class... Arguments>
+TessaryResult ask(Call *call, Arguments &&...arguments)
+{
+    const WholeAnswers whole;
+    return call(std::forward<Arguments>(arguments)..., nullptr);
+}
+
+// A NULL text, list or record may be a server's way to say "none", so only the body knows which of them it can't do without.
+constexpr TessaryResult with_output(TessaryResult result, bool came)
+{
+    return failed(result) || came ? result : TESSARY_RESULT_PROTOCOL_ERROR;
+}
+
+} // namespace zorp10
