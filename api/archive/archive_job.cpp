@@ -3,6 +3,7 @@
 #include "api/archive/directory.h"
 #include "api/archive/encodings.h"
 #include "api/archive/progress.h"
+#include "api/shared/outcome.h"
 #include "api/shared/paths.h"
 #include "api/shared/session.h"
 #include "services/call.h"
@@ -35,8 +36,10 @@ private:
     TessaryResult copy_on_server()
     {
         forbid_repetition();
-        return run_step(ticket_, {.window = whole_progress},
-                        [&](TessaryNBTicket *inner) { return prepared_.request(session_, job_id_, order_, inner); });
+        const TessaryResult result = run_step(ticket_, {.window = whole_progress}, [&](TessaryNBTicket *inner) {
+            return prepared_.request(session_, job_id_, order_, inner);
+        });
+        return with_output(result, prepared_.is_answered());
     }
 
     TessaryResult copy_to_client(bool title_is_utf8)
@@ -76,6 +79,7 @@ private:
         const Measured measured = measure(transfers, files);
         if (failed(measured.result)) return measured.result;
         ByteProgress progress(ticket_, measured.total, order_.progress_end);
+        const WholeAnswers whole; // the copies may become the only ones
         for (const Preparation::File &file : files) {
             const auto path = path_in(directory, file.name, "");
             if (!path) return TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;

@@ -39,13 +39,12 @@ TessaryResult archive_one(TessarySessionHandle *session, const char *job_id, con
 }
 
 // A full archive takes the job away, and its container is to keep it.
-TessaryResult archive_without_children(TessarySessionHandle *session, const char *job_id, const ArchiveOrder &order,
-                                       char **archive_name, TessaryNBTicket *ticket)
+TessaryResult archive_without_children(TessarySessionHandle *session, const char *job_id, ContainerContents &contents,
+                                       const ArchiveOrder &order, char **archive_name, TessaryNBTicket *ticket)
 {
-    bool is_child = false;
     if (order.full)
-        if (const TessaryResult read = read_membership(session, job_id, is_child); failed(read)) return read;
-    if (!is_child) return archive_one(session, job_id, order, archive_name, ticket);
+        if (const TessaryResult read = read_membership(session, job_id, contents); failed(read)) return read;
+    if (!order.full || !contents.is_child) return archive_one(session, job_id, order, archive_name, ticket);
 
     forbid_repetition();
     char duplicate[job_id_size] = "";
@@ -109,7 +108,7 @@ TessaryResult trpc_blocking_JOBM_archiveJob2(TessarySessionHandle *session, cons
     if (!archive_name || !is_sound(order)) return TESSARY_RESULT_BAD_PARAM;
     ContainerContents contents;
     if (const TessaryResult read = read_children(session, job_id, contents); failed(read)) return read;
-    return contents.children.empty() ? archive_without_children(session, job_id, order, archive_name, nbticket)
+    return contents.children.empty() ? archive_without_children(session, job_id, contents, order, archive_name, nbticket)
                                      : archive_container(session, job_id, contents, order, archive_name, nbticket);
 }
 

@@ -147,7 +147,8 @@ private:
         for (const ListedJob &job : listed_)
             if (has_arrived(job.id)) tied.insert(job.contents.children.begin(), job.contents.children.end());
         for (const ListedJob &job : listed_)
-            if (job.is_child && !job.is_container() && !tied.contains(job.id)) archive::set_free(destination_, copy_of(job.id));
+            if (job.contents.is_child && !job.is_container() && !tied.contains(job.id))
+                archive::set_free(destination_, copy_of(job.id));
     }
 
     TessarySessionHandle *const destination_;
