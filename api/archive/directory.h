@@ -56,13 +56,13 @@ ZORP_END
 
 namespace zorp10::archive {
 
-// Removes a directory of ours when the body leaves, unless it is kept.
+// Removes a directory of ours when the body leaves, unless it is kept. A link that has been put in its place isn't followed.
 class DirectoryGuard {
 public:
     explicit DirectoryGuard(const std::string &path) : path_(&path) {}
     ~DirectoryGuard()
     {
-        if (path_ && !path_->empty()) nukedir(path_->c_str());
+        if (path_) remove_tree(*path_);
     }
     DirectoryGuard(const DirectoryGuard &) = delete;
     DirectoryGuard &operator=(const DirectoryGuard &) = delete;

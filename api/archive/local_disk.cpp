@@ -84,10 +84,18 @@ bool copy_file(const char *from, const std::string &to)
     return !std::ferror(original.get()) && close_local(std::move(copy));
 }
 
-bool remove_tree(const std::string &path)
+bool is_own_directory(const char *path)
 {
+    struct stat status {};
+    return lstat(path, &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+}
+
+bool remove_tree(const std::string &path) noexcept
+try {
     const std::string entry = without_slashes(path); // with a final slash the system would follow a link
     return is_plain_name(entry.substr(entry.rfind('/') + 1)) && remove_entry(AT_FDCWD, entry.c_str());
+} catch (const std::bad_alloc &) {
+    return false;
 }
 
 } // namespace zorp10::archive
