@@ -1283,11 +1283,12 @@ ZORP_REMOTE TessaryResult JOBM_replaceSource(
 
 /* Makes a new job like this one, with the local file at path as its source, and leaves the job itself as it is. A file that
  * can't be read gives TESSARY_RESULT_ITEM_NOT_FOUND. new_job_id may be NULL. The percentage runs to 99, and then again from 0
- * to 49; from then on the call isn't repeated after a lost connection, and -9 may come with the job made.
+ * to 49; from then on the call isn't repeated after a lost connection, and -9 may come with the job made. The file is read
+ * once, just before that, so it may be a pipe.
  *
  * The job's files pass through the directory "impose.<job_id>" in the current one, so calls for the same job must not overlap.
  * Files that lie there already are removed; a link, or another user's directory, gives
- * TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. */
+ * TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. A file of the job that comes shorter than it was told gives -10, and no new job. */
 ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1597,22 +1598,30 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
 
 /* Copies jobs to the server at destination, a host name or an IPv4 address, and logs in there as remoteuser. It must take a
  * "plq4" connection (init.h) on the usual port; one that doesn't gives -9. Beware: with NULL for new_job_ids the jobs are
- * MOVED, each deleted here once it has arrived there. A deletion that fails isn't reported.
+ * MOVED, each deleted here once it has arrived there. A deletion that fails isn't reported, and leaves the job on both servers.
+ *
+ * The call makes connections of its own to the destination. They use neither TLS nor INIT_encrypt, whatever the session's
+ * does: the jobs travel plain, and nothing proves who the destination is.
  *
  * The session's server is asked to send them. If it can't, they pass through the directory "JOBM_relocateJobs" in the current
- * one, and a job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND as its result. A server that failed halfway
- * may leave a job there twice. One whose answer is lost (-9, -102) may have sent them, so the library doesn't step in then.
- * The call is never repeated: look at both servers.
+ * one. A job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND in results, whatever the cause, and stays here.
+ * Such causes are a file that comes shorter than it was told (-10), and a link or another user's directory of that name (-25).
+ * A server that failed halfway may leave a job at the destination twice. One whose answer is lost (-9, -102), or lacks the
+ * results that you have asked for (-10), may have sent them, so the library doesn't step in then. The call is never repeated:
+ * look at both servers.
  *
- * A container takes its children along, of which only listed ones are deleted here. If one doesn't arrive, the copies of all
- * are deleted again. A listed container that stays here keeps all its children. Hidden copies may stay behind: of children
- * whose container didn't arrive, and of those that are listed too. So to move a container, list it alone, and afterwards
- * delete its children here. A move doesn't tell the new IDs; where you need them, copy and then delete.
+ * A container takes its children along, of which only listed ones are deleted here. If they can't be read, nothing is sent. If
+ * one doesn't arrive, the copies of all are deleted again, as far as the destination still answers. A listed container that
+ * stays here keeps all its children. Hidden copies may stay behind: of children whose container didn't arrive, of those that
+ * it names twice, and of those that are listed too. So to move a container, list it alone, and afterwards delete its children
+ * here. A move doesn't tell the new IDs; where you need them, copy and then delete.
  *
  * Result 0 doesn't say that every job has arrived, so look at results. The call's own result is the server's when that sends
- * the whole list, and else that of the last job; then a caller who wants neither output also gets the first failure of an
- * earlier one. Both arrays have *num_jobs entries, with a NULL ID for a job that hasn't arrived. With containers or children
- * in the list they come only with result 0. */
+ * the whole list, and else that of the last job. A caller who wants neither output gets the first failure of any job, as far as
+ * the server tells of it. Both arrays have *num_jobs entries, with a NULL ID for a job that hasn't arrived. With containers or
+ * children in the list they come only with result 0, but for one case: the copy of a child that goes without its container is
+ * set free of that, and when nothing is known of this write (-9, -102, -10, -12, -3), that is the result of the job and of the
+ * call. The arrays come all the same, with its ID, and the child isn't deleted here. */
 ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),

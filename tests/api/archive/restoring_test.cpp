@@ -1,4 +1,6 @@
 // Jobs and containers out of archives, new sources, and the deletion of archives.
+#include <unistd.h>
+
 #include <zorp10/ft.h>
 
 #include "archive_stage.h"
@@ -237,12 +239,39 @@ TEST_F(Restoring, AReplacementThatCannotBeMadeTouchesNothing)
     EXPECT_EQ(replace("menu", local / "letters/new").result, TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH);
     EXPECT_THAT(names_in(folder), ElementsAre("letters"));
 
+    list_files({"raster"});
+    server.bend("FT_getFileLength64", {.answer = Answer::with(printserver::to_values(0, int64{6}))}); // one more than it has
+    EXPECT_EQ(replace("menu", local / "letters/new").result, TESSARY_RESULT_PROTOCOL_ERROR);
+
     server.straighten("JOBM_prepareArchiveEx");
     fs::create_directory_symlink("letters", local / "impose.menu");
     EXPECT_EQ(replace("menu", local / "letters/new").result, TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH);
     EXPECT_THAT(names_in(local / "letters"), ElementsAre("new"));
     EXPECT_THAT(describe(server), ElementsAre("menu"));
     EXPECT_THAT(server.log("FT_rmrfdir"), IsEmpty());
+}
+
+TEST(ReplacingDisturbed, TheNewJobIsWholeAndTheOldOneAsItWas)
+{
+    sweep(all_faults, {.automatic = true}, [](Round &round) {
+        Archiver archiver(round);
+        add_job(round.server, "menu", "old pages");
+        // A pipe, which a repetition would find empty.
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        fill("/dev/fd/" + std::to_string(ends[1]), data_for("menu"));
+        close(ends[1]);
+        const std::string source = "/dev/fd/" + std::to_string(ends[0]);
+        const TessaryResult result = round.run([&](TessaryNBTicket *ticket) {
+            return JOBM_duplicateAndReplaceSource2(archiver.jobs, "menu", source.c_str(), archiver.folder.c_str(), nullptr,
+                                                   ticket);
+        });
+        close(ends[0]);
+        round.expect_whole_work(result, describe(round.server));
+        EXPECT_THAT(describe(round.server), testing::AnyOf(ElementsAre("menu?"), ElementsAre("menu", "menu?")));
+        EXPECT_EQ(round.server.printing.data("menu"), "old pages");
+        EXPECT_THAT(names_in(archiver.folder), IsEmpty());
+    });
 }
 
 TEST(RestoringDisturbed, NoJobIsMadeTwice)
