@@ -1,5 +1,8 @@
 // How many devices a server drives.
+#include "api/shared/outcome.h"
 #include "layers.h"
+
+using namespace zorp10;
 
 TessaryResult trpc_blocking_DEV_getNumDevices(TessaryServerHandle *server_handle, int32 *num_devices, TessaryNBTicket *)
 {
@@ -7,12 +10,7 @@ TessaryResult trpc_blocking_DEV_getNumDevices(TessaryServerHandle *server_handle
     if (!num_devices) return TESSARY_RESULT_BAD_PARAM;
     *num_devices = trpc_physical_DEV_getNumDevices(server_handle, nullptr);
 
-    // Only these say that no answer came. Callers look for any other code in the count.
-    switch (*num_devices) {
-    case TESSARY_RESULT_CONNECTION_FAILED:
-    case TESSARY_RESULT_PROTOCOL_ERROR:
-    case TESSARY_RESULT_INVALID_HANDLE:
-    case TESSARY_RESULT_TIMEOUT: return static_cast<TessaryResult>(*num_devices);
-    default: return TESSARY_RESULT_OK;
-    }
+    // Callers look for the server's own codes in the count, and its system error is one of them.
+    const auto code = static_cast<TessaryResult>(*num_devices);
+    return code == TESSARY_RESULT_SYSTEM_ERROR ? TESSARY_RESULT_OK : failure_if_unknown(code);
 }

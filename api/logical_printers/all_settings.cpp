@@ -4,7 +4,7 @@
 #include "api/logical_printers/initial_actions.h"
 #include "api/logical_printers/record.h"
 #include "api/shared/numbers.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 using namespace zorp10;
 using namespace zorp10::lp;
@@ -31,6 +31,7 @@ TessaryResult check_device(TessaryServerHandle *server, int32 device_index)
 {
     int32 devices = 0;
     if (const TessaryResult counted = trpc_blocking_DEV_getNumDevices(server, &devices, nullptr); failed(counted)) return counted;
+    if (const auto code = static_cast<TessaryResult>(devices); is_unknown(code)) return code;
     return device_index >= 0 && device_index < devices ? TESSARY_RESULT_OK : TESSARY_RESULT_BAD_DEVICE_INDEX;
 }
 

@@ -23,7 +23,7 @@ public:
         if (const TessaryResult enabled = trpc_blocking_LP_enableHiddenLogicalPrinters(session, nullptr); failed(enabled))
             return enabled;
         const TessaryResult fetched =
-            trpc_blocking_LP_getLogicalPrinterAttributesList(session, records_.out(), names_.out(), &count_, nullptr);
+            ask(trpc_blocking_LP_getLogicalPrinterAttributesList, session, records_.out(), names_.out(), &count_);
         return with_output(fetched, names_.is_whole() && records_.is_whole());
     }
 
@@ -31,7 +31,7 @@ public:
     Printer operator[](std::size_t index) const { return {names_[index], records_[index]}; }
 
 private:
-    int32 count_ = -1; // stays without a reply: silence doesn't say that there are none
+    int32 count_ = 0;
     OwnedArray<char *, freeStringList> names_{&count_};
     OwnedArray<TessaryAttributes *, freeTessaryAttributes> records_{&count_};
 };

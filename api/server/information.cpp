@@ -118,7 +118,7 @@ TessaryResult trpc_blocking_SERVER_getDiskInfoEx(TessaryServerHandle *server_han
                                                  int64 **disk_total, int32 *num_servers, TessaryNBTicket *)
 {
     Disks disks;
-    const auto ask = [&] {
+    const auto ask_server = [&] {
         return trpc_physical_SERVER_getDiskInfoEx(server_handle, disks.servers.out(), disks.free.out(), disks.total.out(),
                                                   &disks.count, nullptr);
     };
@@ -127,7 +127,7 @@ TessaryResult trpc_blocking_SERVER_getDiskInfoEx(TessaryServerHandle *server_han
         clear(servers, disk_free, disk_total, num_servers);
         return list_own_disk(server_handle, disks);
     };
-    if (const TessaryResult result = with_fallback(ask, compose, disks.servers, disks.free, disks.total); failed(result))
+    if (const TessaryResult result = with_fallback(ask_server, compose, disks.servers, disks.free, disks.total); failed(result))
         return result;
     disks.servers.hand_to(servers, num_servers);
     disks.free.hand_to(disk_free);
@@ -138,7 +138,7 @@ TessaryResult trpc_blocking_SERVER_getDiskInfoEx(TessaryServerHandle *server_han
 TessaryResult trpc_blocking_SERVER_getInfo64(TessaryServerHandle *server_handle, TessaryServerInfo64 **info, TessaryNBTicket *)
 {
     Owned<TessaryServerInfo64> record;
-    const auto ask = [&] { return trpc_physical_SERVER_getInfo64(server_handle, record.out(), nullptr); };
+    const auto ask_server = [&] { return trpc_physical_SERVER_getInfo64(server_handle, record.out(), nullptr); };
     const auto compose = [&] {
         // The disk call may know more than fits into the older record.
         int64 disk_free = 0;
@@ -152,7 +152,7 @@ TessaryResult trpc_blocking_SERVER_getInfo64(TessaryServerHandle *server_handle,
         if (!failed(result)) record = widened(*older, disk_free, disk_total);
         return result;
     };
-    const TessaryResult result = with_fallback(ask, compose, record);
+    const TessaryResult result = with_fallback(ask_server, compose, record);
     if (!failed(result)) record.hand_to(info);
     return result;
 }

@@ -2,7 +2,7 @@
 #include "api/jobs/job_events.h"
 #include "api/server_events/server_events.h"
 #include "api/server_events/storage_totals.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "api/shared/step.h"
 #include "api/shared/subscription.h"
@@ -68,8 +68,8 @@ private:
 // Only the progress needs it. -1: not known.
 int32 count_jobs(TessarySessionHandle *jobs)
 {
-    int32 count = -1;
-    return failed(JOBM_getNumJobs(jobs, &count, nullptr)) ? -1 : count;
+    int32 count = 0;
+    return failed(ask(JOBM_getNumJobs, jobs, &count)) ? -1 : count;
 }
 
 // Until the cancel, or until the job subscription ends by itself: no report would come any more.

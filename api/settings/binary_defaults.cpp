@@ -1,6 +1,6 @@
 // Defaults that say yes or no, each in its own words.
 #include "api/shared/attributes.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 using namespace zorp10;
 
@@ -62,6 +62,7 @@ TessaryResult trpc_blocking_ATTR_setBinaryDefaults(TessarySessionHandle *handle,
                                                    int32 num_keys, TessaryNBTicket *)
 {
     if (!values) return TESSARY_RESULT_BAD_PARAM;
+    const WholeAnswers whole;
     std::vector<Switch> switches;
     if (const TessaryResult read = read_switches(handle, device_index, keys, num_keys, switches); failed(read)) return read;
 

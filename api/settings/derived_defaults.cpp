@@ -3,7 +3,7 @@
 
 #include "api/settings/key_tree.h"
 #include "api/shared/attributes.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 using namespace zorp10;
 
@@ -81,7 +81,7 @@ TessaryResult trpc_blocking_ATTR_resetFactoryDefaults(TessarySessionHandle *hand
                                                       TessaryNBTicket *)
 {
     const AttributeList defaults = new_record<TessaryAttributes>();
-    const TessaryResult read = trpc_blocking_ATTR_getFactoryDefaults(handle, device_index, scope, &defaults->keys,
-                                                                     &defaults->values, &defaults->num_attributes, nullptr);
+    const TessaryResult read = ask(trpc_blocking_ATTR_getFactoryDefaults, handle, device_index, scope, &defaults->keys,
+                                   &defaults->values, &defaults->num_attributes);
     return failed(read) ? read : trpc_blocking_ATTR_setMultipleDefaults(handle, device_index, defaults.get(), nullptr);
 }

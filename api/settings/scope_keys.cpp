@@ -9,14 +9,13 @@ namespace {
 
 using Texts = OwnedArray<char *>;
 
-// As many as there are keys, however many the server sends.
-Texts defaults_of(TessarySessionHandle *session, const Texts &keys)
+// As many as there are keys, however many the server sends. A refusal leaves them all without one.
+TessaryResult read_defaults(TessarySessionHandle *session, const Texts &keys, Texts &defaults)
 {
     Texts sent;
-    ATTR_getMultipleDefaults(session, 0, keys.get(), sent.out(), keys.count(), sent.count_out(), nullptr);
-    Texts defaults = Texts::of_zeros(keys.size());
+    const TessaryResult read = ask(ATTR_getMultipleDefaults, session, 0, keys.get(), sent.out(), keys.count(), sent.count_out());
     std::ranges::swap_ranges(defaults, sent);
-    return defaults;
+    return failure_if_unknown(read);
 }
 
 } // namespace
@@ -27,10 +26,10 @@ ScopeKeys zorp10::read_scope_keys(TessaryServerHandle *server, const char *scope
     if (failed(session.result())) return {session.result(), session.result()};
 
     Texts keys;
-    *keys.count_out() = -1; // stays when no reply comes: only a reply can say that there are none
-    const TessaryResult asked = ATTR_getAttributeKeys(session, 0, scope, keys.out(), nullptr, nullptr, keys.count_out(), nullptr);
-    const TessaryResult listing = with_output(asked, keys.is_whole());
-    Texts defaults = with_defaults && keys.size() > 0 ? defaults_of(session, keys) : Texts();
+    TessaryResult listing = ask(ATTR_getAttributeKeys, session, 0, scope, keys.out(), nullptr, nullptr, keys.count_out());
+    listing = with_output(listing, keys.is_whole());
+    Texts defaults = with_defaults && keys.size() > 0 ? Texts::of_zeros(keys.size()) : Texts();
+    if (defaults.get()) listing = first_failure(listing, read_defaults(session, keys, defaults));
     return {listing, session.close(), std::move(keys), std::move(defaults)};
 }
 

@@ -314,7 +314,8 @@ ZORP_CLIENT TessaryResult ATTR_getFactoryDefaults(
     ZORP_OUT int32 *count,
     ZORP_TICKET);
 
-/* Makes those the defaults again, in one write that a cancel doesn't stop. */
+/* Makes those the defaults again, in one write that a cancel doesn't stop. When the server's answer doesn't tell the
+ * keys, nothing is written and the result is -10. */
 ZORP_CLIENT TessaryResult ATTR_resetFactoryDefaults(
     TessarySessionHandle *handle,
     int32 device_index,

@@ -89,7 +89,7 @@
 
 #define ZORP_SUBSCRIPTION /* watches or hands events to a callback until its ticket is cancelled; see nb.h */
 #define ZORP_VERDICT      /* asks whether something is allowed or valid: a reply without an answer is -10, never a yes */
-#define ZORP_ROOM         /* fills arrays of yours: -88 without their count, and a reply without an answer is -10 */
+#define ZORP_ROOM         /* fills arrays of yours: -88 without their count; a reply with neither count nor array is -10 */
 #define ZORP_UNCHECKED    /* takes a server handle whose connection is down, which other operations refuse */
 #define ZORP_WORKER       /* runs on a thread of the library, even without a ticket */
 

@@ -451,6 +451,38 @@ TEST(PrinterSearch, ClosesItsSessionAndOutlastsAReconnection)
     });
 }
 
+TEST(PrinterSearch, TakesNoLostListForAnEmptyOne)
+{
+    sweep({Fault::no_reply, Fault::no_outputs}, {}, [](Round &round) {
+        round.server.logical_printers.put("p", {});
+        TessarySessionHandle never_opened{-1, round.handle};
+        Found found;
+        const TessaryResult result = round.disturb([&] { return find_printers(&never_opened, nullptr, found); });
+        EXPECT_EQ(result, round.failed.empty() ? 0 : TESSARY_RESULT_PROTOCOL_ERROR);
+    });
+}
+
+TEST(PrinterSweep, ASettingIsWrittenAmongTheOthersOrNotAtAll)
+{
+    sweep(all_faults, {.automatic = true}, [](Round &round) {
+        round.server.devices.add_samples();
+        OpenSession session(round.handle, LP_openSession, LP_closeSession);
+        const auto hold = TESSARY_INITIAL_ACTION_HOLD;
+        ASSERT_EQ(LP_initializeLogicalPrinter(session, "p", 0, 1, 1, hold, 0, 0, hold, 0, 0, "Menus", nullptr, nullptr), 0);
+        const TessaryResult result = round.run([&](auto ticket) { return LP_setAttribute(session, "p", "a/b", "1", ticket); });
+        const auto record = round.server.logical_printers.record("p");
+        round.expect_whole_work(result, record);
+        EXPECT_EQ(record.value().value("description"), "Menus");
+    });
+}
+
+TEST_F(Printers, BlameNoDeviceForACountThatTheServerHadNoMemoryFor)
+{
+    server.bend("DEV_getNumDevices", {.answer = Answer::result(TESSARY_RESULT_SYSTEM_ERROR)});
+    EXPECT_EQ(LP_initializeLogicalPrinter(session, "p", 0, 1, 1, no_action, 0, 0, no_action, 0, 0, nullptr, nullptr, nullptr),
+              TESSARY_RESULT_SYSTEM_ERROR);
+}
+
 TEST_F(Printers, SendAndHandOverNothingThatMemoryDidNotSufficeFor)
 {
     // Fails each allocation in turn, until the operation gets by without that one.

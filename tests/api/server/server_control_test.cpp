@@ -184,6 +184,15 @@ TEST(Rename, WritesAllThreeNamesOrReportsWhyNot)
     });
 }
 
+TEST(Rename, ClaimsNoNameThatIsNotWritten)
+{
+    sweep(all_faults, {.automatic = true}, [](Round &round) {
+        round.server.control.add_samples();
+        const TessaryResult result = round.run([&](auto ticket) { return SERVER_setServerName(round.handle, "Atlas", ticket); });
+        round.expect_whole_work(result, round.server.control.information().name);
+    });
+}
+
 TEST_F(ServerControl, RenamesInOneWriteWhoseFailureComesFirst)
 {
     EXPECT_EQ(SERVER_setServerName(handle, nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);

@@ -174,19 +174,29 @@ TEST_F(Defaults, MissingArgumentsAreRefusedWithoutACall)
     EXPECT_THAT(server.log(), IsEmpty());
 }
 
-TEST(DefaultsSweep, WritesOutliveALostConnection)
+TEST(DefaultsSweep, WritesOutliveALostConnectionAndNeverClaimWhatTheyHaveNotDone)
 {
-    sweep(cuts, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
-        round.server.settings.add_samples();
-        round.server.settings.set_defaults(1, {{"MediaType", "Coated"}});
-        SettingsSession session(round.handle);
-        boolean on = 1;
-        round.disturb([&] {
-            EXPECT_EQ(ATTR_resetFactoryDefaults(session, 1, "print", nullptr), 0);
-            EXPECT_EQ(ATTR_setBinaryDefaults(session, 1, TextArray{"Duplex"}, &on, 1, nullptr), 0);
+    static boolean on = 1;
+    const struct {
+        TessaryResult (*write)(TessarySessionHandle *, TessaryNBTicket *);
+        Attributes written;
+    } writes[] = {
+        {[](auto session, auto ticket) { return ATTR_resetFactoryDefaults(session, 1, "print", ticket); },
+         {{"Duplex", "No"}, {"MediaType", "Plain"}}},
+        {[](auto session, auto ticket) { return ATTR_setBinaryDefaults(session, 1, TextArray{"Duplex"}, &on, 1, ticket); },
+         {{"Duplex", "Yes"}, {"MediaType", "Coated"}}},
+    };
+    for (const auto &one : writes) {
+        sweep(all_faults, {.automatic = true, .encrypted = true, .copied_inputs = true}, [&](Round &round) {
+            round.server.settings.add_samples();
+            round.server.settings.set_defaults(1, {{"MediaType", "Coated"}});
+            SettingsSession session(round.handle);
+            const TessaryResult result = round.run([&](auto ticket) { return one.write(session, ticket); });
+            EXPECT_TRUE(result == 0 || !round.is_among(cuts + Faults{Fault::none})) << result;
+            EXPECT_EQ(result == TESSARY_RESULT_PROTOCOL_ERROR, round.is_among({Fault::no_reply, Fault::no_outputs}));
+            EXPECT_TRUE(result != 0 || round.server.settings.defaults(1, "print") == one.written);
         });
-        EXPECT_EQ(round.server.settings.defaults(1, "print"), (Attributes{{"Duplex", "Yes"}, {"MediaType", "Plain"}}));
-    });
+    }
 }
 
 } // namespace

@@ -153,14 +153,17 @@ TEST_F(Sizes, WhatHoldsNoValueMakesNoCall)
     EXPECT_THAT(server.log(), IsEmpty());
 }
 
-TEST(ImportSweep, EachValueIsThereOnceWhereverTheConnectionIsCut)
+TEST(ImportSweep, EachValueIsThereOnceWhateverFails)
 {
-    sweep(cuts, {.automatic = true}, [](Round &round) {
+    sweep(all_faults, {.automatic = true}, [](Round &round) {
         round.server.settings.add(1, {"Size", {}, {{"A"}}});
         SettingsSession session(round.handle);
         const char *const json = R"({"A": {"w": "1"}, "B": {"unpublish": true}})";
-        EXPECT_EQ(round.disturb([&] { return ATTR_importValues(session, 1, "Size", json, nullptr); }), 0);
-        EXPECT_THAT(values_on(round.server.settings, 1, "Size"), ElementsAre("A/0", "A_1/16", "B/24"));
+        const TessaryResult result = round.run([&](auto ticket) { return ATTR_importValues(session, 1, "Size", json, ticket); });
+        EXPECT_TRUE(result == 0 || !round.is_among(cuts + Faults{Fault::none})) << result;
+        const Texts all{"A/0", "A_1/16", "B/24"}, values = values_on(round.server.settings, 1, "Size");
+        EXPECT_THAT(values, testing::IsSubsetOf(all));
+        EXPECT_TRUE(result != 0 || values == all);
     });
 }
 
