@@ -132,4 +132,10 @@ TessaryResult ContainerProgress::next_job(const std::function<TessaryResult(Tess
     return result;
 }
 
+void ContainerProgress::pass_over()
+{
+    ++ended_;
+    TicketId(caller_).report(1, percent());
+}
+
 } // namespace zorp10::archive

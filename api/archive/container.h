@@ -41,7 +41,7 @@ TessaryResult clear_attribute(TessarySessionHandle *session, const char *job_id,
 TessaryResult set_free(TessarySessionHandle *session, const char *job_id);
 
 // Runs the jobs of a container one after the other, each with an equal share of the caller's progress, and counts them there.
-// Half a container is of no use, so a cancel stops nothing.
+// Half a container is of no use, so a cancel stops nothing while the connection stands.
 class ContainerProgress {
 public:
     ContainerProgress(TessaryNBTicket *caller, const ContainerContents &contents)
@@ -50,6 +50,7 @@ public:
     }
 
     TessaryResult next_job(const std::function<TessaryResult(TessaryNBTicket *)> &start);
+    void pass_over(); // a job that needs no work
 
 private:
     float32 percent() const { return percent_done(ended_, jobs_); }

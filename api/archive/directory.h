@@ -32,6 +32,8 @@ NewDirectory make_archive_directory(const std::string &folder, const char *title
 
 // A path that a server names is used only if this holds.
 bool is_archive_directory(const std::string &path);
+// As a child's directory is.
+bool is_in_archive_directory(const std::string &path);
 
 } // namespace zorp10::archive
 

@@ -1371,8 +1371,12 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
  * without the raster; see INIT_forceUnsafeArchiveBehaviour. A job that belongs to a container stays there: a duplicate is made
  * and archived in its place.
  *
- * A container is archived first and its children after it, on the client into its directory. That runs to its end also after a
- * cancel, and the ticket counts the jobs. When a child fails, what was archived stays, but can only be restored one by one. */
+ * Nothing is given up for a copy that may not be whole: a file that ends before its length, or a list of files that the server
+ * hasn't sent, gives -10. A container whose children can't be read fails with that read's result.
+ *
+ * A container is archived first and its children after it, each once, on the client into its directory. That runs to its end
+ * also after a cancel, unless the connection stays down, and the ticket counts the jobs. When a child fails, what was archived
+ * stays, but can only be restored one by one. */
 ZORP_CLIENT TessaryResult JOBM_archiveJob(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1422,14 +1426,20 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
     ZORP_TICKET);
 
 /* --- Restoring archives. Each restore makes a new job with a new ID, and the archive stays. A job that belonged to a
- * container comes back on its own.
+ * container comes back on its own. When the answer to the write that sets it free or gives it its title is lost, that is the
+ * result, and the ID is handed out all the same.
  *
  * A container's children are restored first, then the container, and then they are tied together again. That runs to its end
- * also after a cancel, and the ticket counts the jobs. Nothing is undone after a failure: children without a container stay as
- * jobs of their own, and a container that couldn't be tied to them is handed out with that failure. */
+ * also after a cancel, unless the connection stays down, and the ticket counts the jobs. Nothing is undone after a failure:
+ * children without a container stay as jobs of their own, and a container that couldn't be tied to them is handed out with that
+ * failure. One whose children can't be read fails with that read's result.
+ *
+ * Of a local archive only regular files are sent. A link, a pipe or the like among them, or a link in the place of a child's
+ * directory, gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. The path that you give may be a link. */
 
 /* From the archive that the job's attributes "is archived on client?" and "archive path" name. A local path that is no
- * archive's gives TESSARY_RESULT_ITEM_NOT_FOUND. From a local archive the new job gets the title that the job has now. */
+ * archive's gives TESSARY_RESULT_ITEM_NOT_FOUND. From a local archive the new job gets the title that the job has now,
+ * and keeps the archived one if the server refuses to tell that. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveJob(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1462,7 +1472,7 @@ ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2(
     boolean utf8_path,
     ZORP_TICKET);
 
-/* One job from the files that lie directly in the directory, whatever they are. job_id may be NULL. A directory that can't be
+/* One job from the files that lie directly in the directory, whatever they hold. job_id may be NULL. A directory that can't be
  * opened gives TESSARY_RESULT_ITEM_NOT_FOUND, and one that can't be listed whole TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath_s(
     TessarySessionHandle *session,
@@ -1480,7 +1490,8 @@ ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2_s(
     ZORP_TICKET);
 
 /* JOBM_unarchiveFromPath from a local directory, and then the action on the new job or container. job_id may be NULL. It is
- * set when only the action fails, and NULL when the restore does. */
+ * set when only the action fails, and when the job is back but the answer to one of the restore's last writes is lost; no action
+ * follows then. After any other failure it is NULL. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction(
     TessarySessionHandle *session,
     const char *path,
