@@ -1,9 +1,9 @@
 // Whole files to the server.
 #include <optional>
 
+#include "api/files/local_end.h"
 #include "api/files/transfer.h"
 #include "api/shared/features.h"
-#include "api/shared/local_files.h"
 #include "api/shared/outcome.h"
 #include "api/shared/same_connection.h"
 #include "layers.h"
@@ -90,36 +90,21 @@ private:
     bool wide_ = true;
 };
 
-// Below 0: the file can't be read.
-int32 read_piece(std::FILE *file, char *buffer)
-{
-    const std::size_t size = std::fread(buffer, 1, piece_size, file);
-    return std::ferror(file) ? -1 : static_cast<int32>(size);
-}
-
-int64 size_of(std::FILE *file)
-{
-    std::fseek(file, 0, SEEK_END);
-    const int64 size = std::ftell(file);
-    std::rewind(file);
-    return size;
-}
-
-TessaryResult send_file(Sender &sender, const char *path, TessaryNBTicket *ticket)
+TessaryResult send_file(Sender &sender, TessaryServerHandle *server, const char *path, TessaryNBTicket *ticket)
 {
     const auto buffer = make_piece_buffer();
     if (!buffer) return TESSARY_RESULT_SYSTEM_ERROR;
-    const LocalFile file = open_unbuffered(path, "re");
+    LocalEnd file(server, path, LocalEnd::Use::read);
     if (!file) return TESSARY_RESULT_FILE_NOT_FOUND;
-    const int64 total = size_of(file.get());
+    const int64 total = file.measure();
 
     // The server's earlier file is lost only for one that can be read.
-    int32 size = read_piece(file.get(), buffer.get());
+    int32 size = file.read(buffer.get(), piece_size);
     if (size < 0) return TESSARY_RESULT_SYSTEM_ERROR;
     if (const TessaryResult begun = sender.begin(); failed(begun)) return begun;
 
     const TessaryResult result = move_pieces(total, ticket, [&](int64 sent) -> Piece {
-        if (sent > 0) size = read_piece(file.get(), buffer.get());
+        if (sent > 0) size = file.read(buffer.get(), piece_size);
         if (size < 1) return {size < 0 ? TESSARY_RESULT_SYSTEM_ERROR : TESSARY_RESULT_OK, 0};
         const TessaryResult taken = sender.send(buffer.get(), sent, size);
         return {taken, failed(taken) ? 0 : size};
@@ -131,7 +116,7 @@ TessaryResult upload(bool push, TessarySessionHandle *session, const char *local
                      TessaryNBTicket *ticket)
 {
     Sender sender(session, remote_file, push);
-    const TessaryResult result = send_file(sender, local_file, ticket);
+    const TessaryResult result = send_file(sender, session->server_handle, local_file, ticket);
     if (sender.pushes()) return result;
 
     // A server may take a piece and lose it.
