@@ -24,10 +24,13 @@ public:
 
     TessaryResult begin()
     {
+        const SameConnection at_first(session_->server_handle);
         if (const TessaryResult cleared = make_room(); failed(cleared)) return cleared;
         if (push_) adapt_pushes();
-        if (push_) connection_.emplace(session_->server_handle);
-        return TESSARY_RESULT_OK;
+        if (!push_) return TESSARY_RESULT_OK;
+        connection_.emplace(session_->server_handle);
+        // The server may have come back without the session, and no push would tell.
+        return at_first.stands() ? TESSARY_RESULT_OK : failure_if_unknown(FT_checkError(session_, nullptr));
     }
 
     TessaryResult send(const char *piece, int64 offset, int32 size)
@@ -58,11 +61,13 @@ private:
     {
         const TessaryResult deleted = FT_delete(session_, file_, nullptr);
         if (!failed(deleted) || deleted == TESSARY_RESULT_FILE_NOT_FOUND) return TESSARY_RESULT_OK;
-        boolean is_there = true; // unless the server says otherwise
-        const TessaryResult asked = FT_fileExists(session_, file_, &is_there, nullptr);
-        // The server may be back for the first piece, and still have the file.
-        if (is_out_of_reach(asked)) return asked;
-        return !failed(asked) && is_there ? deleted : TESSARY_RESULT_OK;
+        boolean is_there = false;
+        const TessaryResult asked = ask(FT_fileExists, session_, file_, &is_there);
+        if (is_out_of_reach(asked)) return asked; // so that a lost connection has the upload repeated
+        // Where the server can't be asked the upload goes on, but not in a session that is known to be lost.
+        if (is_not_offered(asked)) return deleted == TESSARY_RESULT_INVALID_HANDLE ? deleted : TESSARY_RESULT_OK;
+        const bool is_gone = failed(asked) ? asked == TESSARY_RESULT_FILE_NOT_FOUND : !is_there;
+        return is_gone ? TESSARY_RESULT_OK : deleted;
     }
 
     // They came with version 1.8 of the server's interface, and their offsets grew with 1.10.
