@@ -6,7 +6,15 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "services/frame.h"
+
 namespace zorp10 {
+
+void note_first_use(const LocalFile &file)
+{
+    struct stat status {};
+    if (fstat(fileno(file.get()), &status) != 0 || !S_ISREG(status.st_mode)) forbid_any_repetition();
+}
 
 std::optional<std::string> read_file(const std::string &path, std::size_t most)
 {
