@@ -116,7 +116,8 @@ TessaryResult trpc_blocking_JOBM_duplicateAndReplaceSource2(TessarySessionHandle
     const AssemblyDirectory directory(std::string(is_blank(tmp_path) ? "." : tmp_path) + "/impose." + job_id);
     if (const TessaryResult archived = archive_without_source(session, transfers, job_id, directory, nbticket); failed(archived))
         return archived;
-    if (!copy_file(path, directory.path() + source_file)) return TESSARY_RESULT_ITEM_NOT_FOUND;
+    if (!copy_file({session->server_handle, path, LocalEnd::Use::read}, directory.path() + source_file))
+        return TESSARY_RESULT_ITEM_NOT_FOUND;
 
     forbid_repetition();
     Text job;

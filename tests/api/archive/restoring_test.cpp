@@ -3,8 +3,10 @@
 #include <unistd.h>
 
 #include <zorp10/ft.h>
+#include <zorp10/init.h>
 
 #include "archive_stage.h"
+#include "comes_true.h"
 
 namespace {
 
@@ -337,6 +339,23 @@ TEST(ReplacingDisturbed, TheNewJobIsWholeAndTheOldOneAsItWas)
         EXPECT_EQ(round.server.printing.data("menu"), "old pages");
         EXPECT_THAT(names_in(archiver.folder), IsEmpty());
     });
+}
+
+TEST(ReplacingDisturbed, AnIdlePipeHoldsNoCancelledCallWhoseServerHasGone)
+{
+    Stage stage({.automatic = true});
+    Archiver archiver(stage);
+    add_job(stage.server, "menu");
+    const std::string source = stage.local / "pipe";
+    ASSERT_EQ(mkfifo(source.c_str(), 0600), 0);
+    Ticket ticket;
+    ASSERT_EQ(JOBM_duplicateAndReplaceSource2(archiver.jobs, "menu", source.c_str(), archiver.folder.c_str(), nullptr, ticket),
+              0);
+    const std::ofstream writer(source); // waits until the call has opened it
+    stage.server.stop();
+    NB_cancel(ticket);
+    EXPECT_TRUE(comes_true([&] { return nb_running_work(ticket) == ZORPCORE_NO_WORK; }));
+    INIT_forceDisconnect(stage.handle);
 }
 
 TEST(RestoringDisturbed, NoJobIsMadeTwice)
