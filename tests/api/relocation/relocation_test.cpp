@@ -130,7 +130,7 @@ TEST_F(Relocation, TheClientStepsInForAServerThatHasNotDoneIt)
 TEST_F(Relocation, AServerThatTellsNoResultsMayHaveDoneItAllTheSame)
 {
     add_job(server, "a");
-    for (const Answer &answer : {Answer::result(0), Answer::only(0)}) {
+    for (const Answer &answer : {Answer::result(0), Answer::only(0), Answer::with(to_values(0, 1, std::nullopt, std::nullopt))}) {
         server.bend("JOBM_relocateJobs", {.answer = answer});
         EXPECT_THAT(relocate({"a"}, results), FieldsAre(TESSARY_RESULT_PROTOCOL_ERROR, IsEmpty(), IsEmpty()));
         EXPECT_EQ(relocate({"a"}, neither).result, TESSARY_RESULT_OK);
