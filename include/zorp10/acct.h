@@ -187,9 +187,9 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ACCT_getEventsWithSelectedAttributes
     TessaryAttributes *attrs,
     ZORP_REQUIRED ZORP_TICKET);
 
-/* A duplicate keeps an event beyond its callback, until the matching release. It owns its entry and a copy of the server
- * handle, which is good for calls as long as the connection lasts. Better pass NULL as the first argument: a duplicate
- * refuses a handle whose connection is down. The releases take one in any state. */
+/* A duplicate keeps an event beyond its callback, until the matching release. It owns its entry and a server handle, which
+ * is good for calls until then; see "Kept events" in common.h. Better pass NULL as the first argument: a duplicate refuses a
+ * handle whose connection is down. The releases take one in any state. */
 ZORP_COPY TessaryResult ACCT_duplicateTessaryAccountingEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryAccountingEvent **dest,

@@ -39,6 +39,14 @@
  * copy of one. Neither talks to a server, yet unless ZORP_UNCHECKED they refuse a server handle whose connection is down or
  * closed, and then do nothing. So pass NULL for it, which always serves.
  *
+ * Kept events. The copy of a job event or an accounting event has a server handle of its own, which stands for the original, the
+ * handle that was connected. A call through it, or through a session opened with it, is in every way a call on the original: it
+ * follows and changes the same settings, keeps it from being disconnected, and its events name the original. Use it only in
+ * calls, since its fields don't follow. It can't be disconnected or connected (-12). Once the original is disconnected its
+ * calls answer -9 for good (INIT_handleIsValid -12), and they may begin even while another thread disconnects. The handle goes
+ * with its event, and a session opened with it goes on naming it: close such sessions, and let every call through either end,
+ * before you release the event. Copies of all other events share the original itself.
+ *
  * Threads. Any number of threads may call on one server handle at once, and wait for, ask or cancel one ticket. None may
  * begin to use a handle or a ticket while another disconnects or destroys it. Records, lists and outputs have no lock.
  * Callbacks run beside the application's own threads:
@@ -263,7 +271,7 @@ typedef enum TessaryResult ZORP_INT32_ENUM {
 typedef struct TessaryServerHandle TessaryServerHandle;
 
 /* One connection to one print server; see init.h. Only the library writes it. It is known by its address, so a record that
- * has been copied or moved is no handle. */
+ * you have copied or moved is no handle. */
 struct TessaryServerHandle {
     char *hostname;
     char *username;        /* as the server's directory knows the user; "guest" when none was given */

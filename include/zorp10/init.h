@@ -168,8 +168,9 @@ ZORP_CLIENT TessaryResult INIT_connectNonStdWithKey(
     ZORP_OUT TessaryServerHandle *handle,
     ZORP_TICKET);
 
-/* --- Disconnecting. Close sessions first. While other calls run on the handle, subscriptions included, a disconnect answers
- * TESSARY_RESULT_BUSY and changes nothing. A connection that has broken still wants its disconnect. */
+/* --- Disconnecting. Close sessions first. While other calls run on the handle, subscriptions and calls through the handles of
+ * kept events (common.h) included, a disconnect answers TESSARY_RESULT_BUSY and changes nothing. A kept event's handle itself
+ * is refused with -12. A connection that has broken still wants its disconnect. */
 
 /* Closes and releases a handle that the library allocated. For an automatic connection it also ends the connect call and
  * destroys its ticket. */

@@ -411,8 +411,8 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents2(
     void * local_state,
     ZORP_TICKET);
 
-/* Keeps an event beyond its callback. Unlike those of the other events here, the copy owns a copy of the server handle, which
- * is good for calls as long as the connection lasts and is released with it. */
+/* Keeps an event beyond its callback. Unlike those of the other events here, the copy has a server handle of its own, which
+ * is good for calls until the event is released; see "Kept events" in common.h. */
 ZORP_COPY TessaryResult JOBM_duplicateTessaryJobEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryJobEvent **dest,
