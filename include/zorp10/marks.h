@@ -119,6 +119,9 @@
 #define ZORP_PHYSICAL /* a remote call that only bodies written by hand make */
 #define ZORP_PUSH     /* sent one way: no reply is waited for */
 
+/* The last mark of a remote call that bears on a print job's pushes (dl.h): it opens, pushes, adds, checks, submits or discards. */
+#define ZORP_JOB(step)
+
 #ifdef __cplusplus
 #define ZORP_BEGIN _Pragma("GCC visibility push(default)") extern "C" {
 #define ZORP_END } _Pragma("GCC visibility pop")
