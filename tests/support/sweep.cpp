@@ -88,6 +88,7 @@ void Round::begin()
 
 std::optional<Bend> Round::choose(const Received &call)
 {
+    if (fault == Fault::gone && has_struck_) return Bend{.hold = true}; // or it would overtake a push that is held
     const bool is_the_workflows = call.name != "trpc_ping" && call.name != "are_all_services_ready";
     if (!failed.empty() || !is_the_workflows) return std::nullopt;
     requests.push_back({.name = call.name,
