@@ -140,13 +140,14 @@ ZORP_REMOTE TessaryResult FONT_delete(
  *     -5   (TESSARY_RESULT_FILE_NOT_FOUND) the file is missing, or an empty PostScript file
  *     -9   the connection was lost after a job or an upload had begun; a reconnection doesn't start the call anew
  *   -102   one step, however large the file, took longer than the handle's timeout
- *   -103   also when a file that goes as it is can't be read, as with DL_writeFile
+ *   -103   also when a file that goes as it is can't be read, as with DL_writeFile, whose wait for a pipe no cancel ends
  *
- * A part of a job is never submitted, and a partial upload is deleted, also after the server's restart. After -9 or -102 the
- * whole font may have been stored, since only the answer to the last step may be missing; so may one whose cancel came during
- * that step. The deletion waits for an automatic connection for the handle's timeout (128 seconds without one), and for a few
- * seconds after a cancel. Where the connection doesn't come back, half a Type 3 font may stay, and passes for installed until
- * you remove it with FT_delete. A cancel doesn't end the wait for a pipe.
+ * After a failure or a cancel a job that hasn't been submitted is dropped, unless the connection is down, and a part of one is
+ * never printed. But a submission whose answer is lost (-9, -102), or that a cancel meets, may have stored the whole font.
+ *
+ * A partial upload is deleted, also after a restart of the server. That waits for an automatic connection for the handle's
+ * timeout (128 seconds without one), but only a few seconds after a cancel. If the connection doesn't come back, half a Type 3
+ * font may stay, and passes for installed until you remove it with FT_delete.
  *
  * Progress runs up to 99 for a PFB file, stops at 2 for other PostScript files, and there is none for PCL. */
 ZORP_CLIENT ZORP_ONCE TessaryResult FONT_downloadEx(
