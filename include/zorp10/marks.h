@@ -119,7 +119,7 @@
 #define ZORP_PHYSICAL /* a remote call that only bodies written by hand make */
 #define ZORP_PUSH     /* sent one way: no reply is waited for */
 
-/* The last mark of a remote call that bears on a print job's pushes (dl.h): it opens, pushes, adds, checks, submits or discards. */
+/* What a remote call does to a print job (dl.h): opens, pushes, adds, checks, submits or discards. It is the last mark. */
 #define ZORP_JOB(step)
 
 #ifdef __cplusplus
