@@ -17,8 +17,7 @@ TessaryResult ask(int32 (*core)(TessaryNBTicket *, Wanted...), TessaryNBTicket *
 // A subscription keeps no thread of the server busy, and nothing but a cancel can end it.
 bool on_dedicated_thread(TessaryNBTicket *ticket)
 {
-    if (!in_use(ticket) || !ticket->server_handle) return false;
-    return nb_running_work(ticket) != ZORPCORE_SUBSCRIPTION && nb_on_dedicated_thread(ticket);
+    return in_use(ticket) && nb_running_work(ticket) != ZORPCORE_SUBSCRIPTION && nb_on_dedicated_thread(ticket);
 }
 
 } // namespace

@@ -434,7 +434,8 @@ int32 nb_on_dedicated_thread(const TessaryNBTicket *record)
     const auto ticket = find(record);
     if (!ticket) return 0;
     const Lock held(ticket->lock);
-    return !ticket->returned && ticket->handle && std::atomic_ref(ticket->handle->dedicated_thread).load() != 0;
+    TessaryServerHandle *const handle = ticket->returned ? nullptr : record->server_handle;
+    return handle && std::atomic_ref(handle->dedicated_thread).load() != 0;
 }
 
 int32 nb_wait_check_progress_and_destroy(TessaryNBTicket *record, float32 *percent, int32 *count, TessaryResult *result)

@@ -61,7 +61,8 @@
  * for the server's. That one has no result: when it fails the numbers stay as they were, so set them to 0 first.
  *
  * The call trace. With the environment variable ZORP_TRACE set to "stdout", "stderr" or a file's path, every call is written
- * there with its arguments, outputs and result. Passwords and keys never are. Warnings go to standard error in any case, or to
+ * there with its arguments, outputs and result. Parameters that take a password or a key are masked, but a password that is
+ * the value of a setting or an attribute is traced like any other value. Warnings go to standard error in any case, or to
  * tessary_setTraceHook (misc.h). */
 #ifndef ZORP10_COMMON_H
 #define ZORP10_COMMON_H
@@ -77,7 +78,10 @@ typedef uint32_t uint32;
 typedef int64_t int64;
 typedef uint64_t uint64;
 typedef float float32;
-typedef uint8_t boolean; /* 0 is false, everything else true */
+
+/* 0 is false, everything else true. jpeglib.h, which you may want for previews, has another type of this name: include the two
+ * in separate source files. */
+typedef uint8_t boolean;
 
 #define MSWSTDCALL /* the calling convention of callbacks: the usual one */
 
@@ -290,8 +294,9 @@ struct TessaryServerHandle {
 
 /* A session with one service of a server. The record is yours: the family's open fills it, and its close leaves it as it is.
  * The library keeps no list of sessions, so it neither closes them at a disconnect nor opens them again after a reconnection;
- * whether one outlasts its connection is up to the server. The record points to its server handle: don't use it once that has
- * been released. An open that is cancelled may still have opened one. */
+ * whether one outlasts its connection is up to the server. Once the server has lost it, as in a restart, it must be opened anew;
+ * calls in the old one are refused, mostly with -12. The record points to its server handle: don't use it once that has been
+ * released. An open that is cancelled may still have opened one. */
 typedef struct TessarySessionHandle {
     int32 session_id;
     TessaryServerHandle *server_handle;

@@ -270,8 +270,9 @@ ZORP_LOCAL TessaryResult INIT_copyNBInputBuffers(TessaryServerHandle *handle, bo
  * calls and the sizes of messages stay visible. If the server refuses this or INIT_unencrypt, nothing changes.
  *
  * Without it only logins, passwords and keys are enciphered, and AUTH_analyzePasswordEx sends even its password plain,
- * unless the connection has TLS. Either way the cipher keeps out those who listen, not an impostor: only TLS ("/ssl";
- * "/sslopt" falls back to none) proves who the server is. */
+ * unless the connection has TLS. A password that is the value of a setting or an attribute is sent like any other value.
+ * Either way the cipher keeps out those who listen, not an impostor: only TLS ("/ssl"; "/sslopt" falls back to none) proves
+ * who the server is. */
 ZORP_CLIENT TessaryResult INIT_encrypt(TessaryServerHandle *handle, ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult INIT_unencrypt(TessaryServerHandle *handle, ZORP_TICKET);

@@ -7,6 +7,7 @@
 #include <zorp10/locl.h>
 #include <zorp10/misc.h>
 
+#include "api/connection/connection_record.h"
 #include "comes_true.h"
 #include "connecting.h"
 #include "stored_jobs.h"
@@ -330,9 +331,16 @@ TEST(KeptHandleOfABrokenRecord, DoesNotFollowItToAnotherConnection)
     const Kept copy(&own);
     server.stop();
     ASSERT_TRUE(comes_true([&] { return !tessary_check_for_existing_server_handle(&own); }));
+    TessaryServerHandle lost = own;
     EXPECT_NE(connect(), TESSARY_RESULT_OK);
     own = {}; // after a failure the record is the application's again
     EXPECT_EQ(ask(copy), TESSARY_RESULT_CONNECTION_FAILED);
+
+    // What the disconnect would have released.
+    tessary_uninit_packager(&own, nullptr, 1);
+    tessary_trpc_io_disconnect(lost.uid);
+    zorp10::release_tshx(tessary_get_tshx(&lost));
+    for (char *const text : {lost.hostname, lost.username, lost.password}) tessary_core_free(text);
 }
 
 } // namespace
