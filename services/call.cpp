@@ -3,6 +3,8 @@
 #include <mutex>
 #include <string>
 
+#include "services/pushed_jobs.h"
+
 namespace zorp10 {
 namespace {
 
@@ -67,12 +69,18 @@ bool served_in_process(const Operation &operation, const Slot *arguments, Tessar
     return operation.in_process && !ticket_of(operation, arguments) && read(handle->use_lpc);
 }
 
-Slot run_in_process(const Operation &operation, const Slot *arguments)
+Slot run_in_process(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
 {
     const std::string name = std::string("trpc_actual_") + operation.name;
     const trpc_lpc_function served = trpc_lpc_lookup(name.c_str());
     outputs_arrived = served != nullptr;
-    return served ? operation.in_process(served, arguments) : Slot(TESSARY_RESULT_FUNCTION_NOT_AVAILABLE);
+    if (!served) return Slot(TESSARY_RESULT_FUNCTION_NOT_AVAILABLE);
+
+    JobCall job(operation, arguments, handle, read(handle->uid)); // its pushes have gone over the wire all the same
+    if (job.is_refused()) return Slot(TESSARY_RESULT_CONNECTION_FAILED);
+    const Slot result = operation.in_process(served, arguments);
+    job.note_answer(result.as<int32>());
+    return result;
 }
 
 Slot run_body(const Operation &operation, const Slot *arguments)

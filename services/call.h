@@ -60,7 +60,7 @@ bool has_bad_count(const Operation &operation, const Slot *arguments);
 
 // A call on a connection to this very process needs no wire, unless a ticket wants it in the background.
 bool served_in_process(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle);
-Slot run_in_process(const Operation &operation, const Slot *arguments);
+Slot run_in_process(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle);
 
 // What a body throws ends here, since an application may be written in C. A lack of memory is a system error.
 Slot run_body(const Operation &operation, const Slot *arguments);

@@ -133,6 +133,9 @@ struct Wire {
 // A private copy of the inputs is a request that stays here.
 inline constexpr Wire private_copy{.uid = -1, .version = 15, .encrypted = 0, .out = nullptr, .in = nullptr};
 
+// What a remote call does to the print job that it names; see pushed_jobs.h.
+enum class JobStep : uint8 { none, opens, pushes, adds, checks, submits, discards };
+
 struct Operation {
     enum class Body : uint8 { remote, client, version, local };
     enum class Returns : uint8 { nothing, result, number, pointer, text };
@@ -151,6 +154,7 @@ struct Operation {
     bool worker = false;       // never runs on the thread that waits for it
     int8 carrier = -1;         // the handle whose connection carries the call, as an index; -1: none
     int8 other_session = -1;   // a second session, which must be open too
+    JobStep job = JobStep::none;
 
     // The layers beneath.
     TessaryResult (*nonblocking)(void *block) = nullptr;

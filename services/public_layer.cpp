@@ -176,7 +176,7 @@ Slot public_layer(const Operation &operation, const Slot *arguments)
     if (result == TESSARY_RESULT_OK && lacks_callback_or_ticket(operation, arguments)) result = TESSARY_RESULT_BAD_PARAM;
     if (result == TESSARY_RESULT_OK) {
         if (checked.handle && served_in_process(operation, arguments, checked.handle))
-            return run_in_process(operation, arguments);
+            return run_in_process(operation, arguments, checked.handle);
         result = start(operation, arguments, checked.handle, trace.call_id());
     } else if (ticket) {
         ticket->server_handle = nullptr;

@@ -1,6 +1,7 @@
 // The body of every remote operation: exactly one call through the core.
 #include "services/call_terms.h"
 #include "services/outputs.h"
+#include "services/pushed_jobs.h"
 #include "services/tag.h"
 #include "services/text_outputs.h"
 
@@ -27,7 +28,7 @@ bool is_open(const Wire &wire, TessaryServerHandle *handle)
 }
 
 int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, const Wire &wire, bool confirmed,
-           CoreBlock &reply)
+           JobCall &job, CoreBlock &reply)
 {
     if (has_bad_count(operation, arguments)) return ZORPCORE_BAD_COUNT;
     if (!is_open(wire, handle)) return ZORPCORE_NO_CONNECTION;
@@ -50,7 +51,10 @@ int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandl
     }();
     outputs_arrived = false; // the callback's, if any
     reply.reset(answer);
-    if (operation.once && code != ZORPCORE_NO_CONNECTION && code != ZORPCORE_NOT_SENT) BodyRun::note_request();
+    if (code != ZORPCORE_NO_CONNECTION && code != ZORPCORE_NOT_SENT) {
+        job.note_request();
+        if (operation.once) BodyRun::note_request();
+    }
     if (code >= 0) BodyRun::note_answer(handle);
     return code;
 }
@@ -108,20 +112,28 @@ Slot remote_call(const Operation &operation, const Slot *arguments)
     if (!handle) return Slot(TESSARY_RESULT_INVALID_HANDLE);
     const int32 gate = pass_gate(operation, handle);
     if (gate == 0) return Slot(TESSARY_RESULT_FUNCTION_NOT_COMPATIBLE);
-    if (served_in_process(operation, arguments, handle)) return run_in_process(operation, arguments);
+    if (served_in_process(operation, arguments, handle)) return run_in_process(operation, arguments, handle);
 
     // The cipher states go when this thread asks the core for the next connection's, as the gate may do.
     const int32 uid = read(handle->uid);
     if (const int32 only = CallTerms::of(handle).connection; only != 0 && only != uid)
         return Slot(TESSARY_RESULT_CONNECTION_FAILED);
+    JobCall job(operation, arguments, handle, uid);
+    if (job.is_refused()) return Slot(TESSARY_RESULT_CONNECTION_FAILED);
     const Wire wire{uid, read(handle->trpc_version), read(handle->encrypted), tessary_get_fish_state_out(uid),
                     tessary_get_fish_state_in(uid)};
     CoreBlock reply;
-    const int32 code = send(operation, arguments, handle, wire, gate == 1, reply);
-    if (code < 0) return Slot(tessary_client_trpc_map_return_codes(code, handle, operation.name));
+    const int32 code = send(operation, arguments, handle, wire, gate == 1, job, reply);
+    if (code < 0) {
+        const TessaryResult failure = tessary_client_trpc_map_return_codes(code, handle, operation.name);
+        if (failure == TESSARY_RESULT_CONNECTION_FAILED) job.note_lost_connection();
+        return Slot(failure);
+    }
 
     bind_new_sessions(operation, arguments, handle);
-    return Slot(reply ? receive(operation, arguments, wire, reply.get()) : result_of_silence(operation, arguments));
+    const int32 result = reply ? receive(operation, arguments, wire, reply.get()) : result_of_silence(operation, arguments);
+    job.note_answer(result);
+    return Slot(result);
 }
 
 } // namespace zorp10

@@ -93,6 +93,7 @@ struct Operation {
     std::string returns;
     Body body = Body::remote;
     std::set<std::string> marks;    // how it is called: "once", "push"
+    std::string job_step = "none";  // what it does to a print job: "pushes"
     std::string lookup;             // what a lookup tells of an enumeration's value: "name" or "description"
     std::string supplied;           // what a body does that the frame supplies: "copy" or "release"
     std::set<std::string> variants; // where that one departs from the common answers: "one_node"

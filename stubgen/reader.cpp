@@ -228,6 +228,12 @@ private:
             expect(")");
         }
         while (const char *const *mark = take_from(marks)) operation.marks.insert(*mark);
+        if (take_if("ZORP_JOB")) {
+            if (operation.body != Operation::Body::remote) throw Error(place(), "ZORP_JOB is for remote calls");
+            expect("(");
+            operation.job_step = word();
+            expect(")");
+        }
 
         operation.returns = word("a type");
         if (take_if("*")) operation.returns += " *";

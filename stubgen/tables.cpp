@@ -204,7 +204,7 @@ std::string tables(const Operation &operation)
            fill(R"(static constinit const Operation op_@X@ = {
     .name = "@name@", .family = &family, .parameters = @parameters@,
     .body = Operation::Body::@body@, .returns = Operation::Returns::@returns@,@marks@
-    .carrier = @carrier@, .other_session = @other_session@,@ticket_layers@
+    .carrier = @carrier@, .other_session = @other_session@, .job = JobStep::@job@,@ticket_layers@
     .blocking = Call<&@blocking@>::with,@encoding@
 };
 
@@ -217,6 +217,7 @@ std::string tables(const Operation &operation)
                  {"marks", marks},
                  {"carrier", std::to_string(operation.carrier)},
                  {"other_session", std::to_string(operation.other_session)},
+                 {"job", operation.job_step},
                  {"ticket_layers", ticket_layers},
                  {"blocking", blocking(operation)},
                  {"encoding", encoding(operation)}});

@@ -11,6 +11,7 @@
 #include "layers.h"
 #include "services/call_terms.h"
 #include "services/original.h"
+#include "services/pushed_jobs.h"
 
 namespace zorp10 {
 namespace {
@@ -62,6 +63,7 @@ void close(TessaryServerHandle *handle, tshx *record)
 
 void release_record(TessaryServerHandle *handle, tshx *record)
 {
+    forget_pushed_jobs(handle);
     if (!record) return;
     DEBUG_TRACE("init_disconnect_ex: deallocating tshx %p (fbsignal %p)...\n", static_cast<void *>(record),
                 static_cast<void *>(record->fbsignal));

@@ -2,8 +2,9 @@
 #include <cstdio>
 #include <string>
 
+#include "api/shared/outcome.h"
 #include "api/shared/paths.h"
-#include "api/shared/results.h"
+#include "api/shared/same_connection.h"
 #include "api/shared/session.h"
 #include "api/shared/step.h"
 #include "layers.h"
@@ -27,8 +28,11 @@ public:
     {
         if (failed(result_)) return;
         boolean was_there = false;
-        const bool is_missing = failed(FT_fileExists(files_, path_.c_str(), &was_there, nullptr)) || !was_there;
-        if (is_missing) result_ = FT_mkdir(files_, path_.c_str(), nullptr);
+        const TessaryResult asked = ask(FT_fileExists, files_, path_.c_str(), &was_there);
+        result_ = failure_if_unknown(asked);
+        if (failed(result_)) return;
+        const bool is_missing = failed(asked) || !was_there;
+        if (is_missing) result_ = make();
         removes_ = removal == Removal::if_usable ? !failed(result_) : is_missing;
     }
     ~StagingFolder()
@@ -41,6 +45,15 @@ public:
     std::string archive() const { return path_ + "/" + archive_name; }
 
 private:
+    // A request whose reply was lost is repeated, and then refused because it has done its work.
+    TessaryResult make()
+    {
+        TessarySessionHandle *const files = files_;
+        const SameConnection connection(files->server_handle);
+        const TessaryResult made = FT_mkdir(files, path_.c_str(), nullptr);
+        return made == TESSARY_RESULT_ITEM_EXISTS && !connection.stands() ? TESSARY_RESULT_OK : made;
+    }
+
     const std::string path_;
     Session files_;
     TessaryResult result_;
@@ -86,6 +99,7 @@ TessaryResult trpc_blocking_FONT_backup(TessarySessionHandle *handle, int32 to_c
     const std::string staged = staging.archive(), local = local_archive(path);
     if (const TessaryResult written = write_archive(handle, to_client, staged, filling(0, 9), nbticket); failed(written))
         return written;
+    const WholeAnswers whole; // a part of the archive is no backup
     return run_step(nbticket, filling(9, 98),
                     [&](TessaryNBTicket *inner) { return FT_getFile(staging.files(), staged.c_str(), local.c_str(), inner); });
 }

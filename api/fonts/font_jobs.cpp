@@ -2,8 +2,8 @@
 #include <algorithm>
 
 #include "api/fonts/font_file.h"
+#include "api/shared/outcome.h"
 #include "api/shared/paths.h"
-#include "api/shared/results.h"
 #include "api/shared/session.h"
 #include "api/shared/step.h"
 #include "services/call_terms.h"
@@ -105,7 +105,7 @@ public:
 
         const std::string path = path_in_font_folder.with(name);
         boolean is_there = false;
-        if (const TessaryResult asked = FT_fileExists(files, path.c_str(), &is_there, nullptr); failed(asked)) return asked;
+        if (const TessaryResult asked = ask(FT_fileExists, files, path.c_str(), &is_there); failed(asked)) return asked;
         if (is_there) {
             files.close();
             return unchanged();
@@ -139,7 +139,8 @@ private:
         if (nb_is_canceled(ticket_)) return TESSARY_RESULT_CANCELED;
         forbid_repetition();
         const TessaryResult result = step(2, [&](TessaryNBTicket *inner) { return FT_putFile(files, filename_, path, inner); });
-        if (failed(result)) FT_delete(files, path, nullptr);
+        const auto remove = [=](TessarySessionHandle *session) { return FT_delete(session, path, nullptr); };
+        if (failed(result)) roll_back(files, FT_openSession, FT_closeSession, remove);
         return result;
     }
 

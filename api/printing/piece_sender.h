@@ -35,7 +35,9 @@ private:
     const int64 total_;
     const TicketId ticket_;
     int64 sent_ = 0;
-    std::optional<SameConnection> pushed_over_; // from the first push on, everything goes over this connection or fails
+    // From the first push on, everything goes over this connection or fails. The frame's rule (services/pushed_jobs.h) isn't
+    // enough for a call under way: after a restart, its session's number may be given to a new job.
+    std::optional<SameConnection> pushed_over_;
 };
 
 } // namespace zorp10

@@ -13,6 +13,13 @@
  * after an open, a job without data may then be left on the server. The end, the close, the cancel and the check are
  * repeated, so their result may be the server's answer to the second attempt.
  *
+ * Pushed data (see Sending data) can be lost with its connection. So from a push until a check of it has succeeded, which is a
+ * result of 0 from DL_checkError, DL_endData or a later send that asks at its end, the job belongs to the connection that the
+ * push went over. Once that is lost, whatever adds to the job, its check, its end and its close answer
+ * TESSARY_RESULT_CONNECTION_FAILED at once, and the close submits nothing: call DL_cancel and begin a new job. Such a job's
+ * check, end and close aren't repeated, and a close that is cut may have submitted the whole job. The library remembers the
+ * job until a cancel has reached the server, the handle is disconnected, or an open gets the same session number.
+ *
  * Sections: Opening a job; Ending it; Sending data; Data that the server adds; IDs and numbers; Results and the
  * backchannel; Versions. */
 #ifndef ZORP10_DL_H
@@ -98,24 +105,26 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSessionWithJobIDAndInitialAction(
 
 /* Submits the job and ends the session. A push that failed on the server shows in the result. *handle isn't cleared, here
  * or by a cancel, and needs no release. */
-ZORP_REMOTE TessaryResult DL_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
+ZORP_REMOTE ZORP_JOB(submits) TessaryResult DL_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* Tells the server that the data is complete, as the close would, but leaves the session open. */
-ZORP_REMOTE TessaryResult DL_endData(TessarySessionHandle *handle, ZORP_TICKET);
+ZORP_REMOTE ZORP_JOB(checks) TessaryResult DL_endData(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Discards the job and ends the session. The other four ask the server for the same under their own names. */
-ZORP_REMOTE TessaryResult DL_cancel(TessarySessionHandle *handle, ZORP_TICKET);
-ZORP_REMOTE TessaryResult DL_cancel2(TessarySessionHandle *handle, ZORP_TICKET);
-ZORP_REMOTE TessaryResult DL_cancel3(TessarySessionHandle *handle, ZORP_TICKET);
-ZORP_REMOTE TessaryResult DL_cancel4(TessarySessionHandle *handle, ZORP_TICKET);
-ZORP_REMOTE TessaryResult DL_cancel5(TessarySessionHandle *handle, ZORP_TICKET);
+/* Discards the job and ends the session. It can't while the connection is down: after TESSARY_RESULT_CONNECTION_FAILED, call
+ * it again when the connection is back. The other four ask the server for the same under their own names. */
+ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel(TessarySessionHandle *handle, ZORP_TICKET);
+ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel2(TessarySessionHandle *handle, ZORP_TICKET);
+ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel3(TessarySessionHandle *handle, ZORP_TICKET);
+ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel4(TessarySessionHandle *handle, ZORP_TICKET);
+ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel5(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* --- Sending data. It travels in pieces of up to 256 KiB. Where the server's interface has version 1.5 or later they are
  * pushed without an answer, and the server is asked once at the end; otherwise each is acknowledged. A busy server is
  * waited for without a limit.
  *
  * The ticket shows up to 99 percent. Cancelling it discards the job after the piece that is on its way. A failure leaves
- * the session open, and so does a cancel that comes after the last piece, although the result is TESSARY_RESULT_CANCELED. */
+ * the session open. So does a cancel that comes after the last piece, and one that can't discard the job because the
+ * connection is down, although the result is TESSARY_RESULT_CANCELED. */
 
 /* From memory. A length below 1 sends nothing; otherwise a NULL buf is TESSARY_RESULT_BAD_PARAM. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeBuffer(
@@ -124,16 +133,15 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeBuffer(
     int32 length,
     ZORP_TICKET);
 
-/* Like DL_writeBuffer, but doesn't ask at the end: 0 only says that the data has left. Its pushes can still be lost with
- * the connection, and nothing that is asked over a re-established one will tell. Where that matters, use
- * DL_writeBuffer. */
+/* Like DL_writeBuffer, but doesn't ask at the end: 0 only says that the data has left. The check, the end or the close
+ * tells what became of it. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DL_pushBuffer(
     TessarySessionHandle *handle,
     ZORP_ARRAY(const char, buf, length),
     int32 length,
     ZORP_TICKET);
 
-/* The question that DL_pushBuffer leaves out: 0 if the server could keep the pushes that reached it, or else why not. */
+/* The question that DL_pushBuffer leaves out: 0 if the server has all that was pushed before, or else why not. */
 ZORP_CLIENT TessaryResult DL_checkError(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* From a local file or a pipe. Special results:
@@ -141,7 +149,7 @@ ZORP_CLIENT TessaryResult DL_checkError(TessarySessionHandle *handle, ZORP_TICKE
  *   TESSARY_RESULT_CANCELED         also when it can't be read; the job has been discarded then
  *   TESSARY_RESULT_DISK_FULL        after pushes the job has been discarded, after acknowledged pieces it hasn't
  * The percentage is that of the file's size at the start: it stays 0 for a pipe, and passes 99 for a file that grows. A
- * cancel doesn't end the wait for a pipe: its writer has to write or close. */
+ * cancel doesn't end the wait for a pipe, not even when the server has gone: its writer has to write or close. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeFile(TessarySessionHandle *handle, const char *fileName, ZORP_TICKET);
 
 /* utf8filepath makes no difference: a path is opened as it is. */
@@ -181,13 +189,16 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DL_writeFilePortionEx_wfh(
 /* --- Data that the server adds. */
 
 /* Adds a file that is on the server already; the form of its path is the server's. */
-ZORP_REMOTE ZORP_ONCE TessaryResult DL_writeRemoteFile(TessarySessionHandle *handle, const char *filePath, ZORP_TICKET);
+ZORP_REMOTE ZORP_ONCE ZORP_JOB(adds) TessaryResult DL_writeRemoteFile(
+    TessarySessionHandle *handle,
+    const char *filePath,
+    ZORP_TICKET);
 
 /* What follows is another file of the same job. */
-ZORP_REMOTE ZORP_ONCE TessaryResult DL_newSubFile(TessarySessionHandle *handle, ZORP_TICKET);
+ZORP_REMOTE ZORP_ONCE ZORP_JOB(adds) TessaryResult DL_newSubFile(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* Has the server end EPS data with a showpage. */
-ZORP_REMOTE ZORP_ONCE TessaryResult DL_appendShowpageForEPS(TessarySessionHandle *handle, ZORP_TICKET);
+ZORP_REMOTE ZORP_ONCE ZORP_JOB(adds) TessaryResult DL_appendShowpageForEPS(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* --- IDs and numbers. */
 

@@ -103,7 +103,7 @@ ZORP_RELEASE TessaryResult FONT_freeFontList(
 
 /* Uploads a local file into a temporary directory, and has the server install it from there. It keeps the name that follows
  * the last slash or backslash. TESSARY_RESULT_FILE_NOT_FOUND: the file can't be opened. There is no progress, and a cancel
- * stops nothing: the font may be installed although the result is -103. */
+ * stops nothing but the wait for a lost connection: the font may be installed although the result is -103. */
 ZORP_CLIENT TessaryResult FONT_download(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -138,13 +138,18 @@ ZORP_REMOTE TessaryResult FONT_delete(
  *          780 bytes and a Type 3 font's 999
  *     -3   a PFB file can't be read to its end
  *     -5   (TESSARY_RESULT_FILE_NOT_FOUND) the file is missing, or an empty PostScript file
+ *     -9   the connection was lost after a job or an upload had begun; a reconnection doesn't start the call anew
  *   -102   one step, however large the file, took longer than the handle's timeout
- *   -103   also when a file that goes as it is can't be read, as with DL_writeFile
+ *   -103   also when a file that goes as it is can't be read, as with DL_writeFile, whose wait for a pipe no cancel ends
  *
- * After a failure or a cancel the job is dropped and a partial upload deleted. That takes a connection: after -9 half a
- * Type 3 font may stay, and passes for installed until you remove it with FT_delete. Once a job or an upload has begun, a
- * reconnection doesn't start the call anew (-9). Progress runs up to 99 for a PFB file, stops at 2 for other PostScript
- * files, and there is none for PCL. */
+ * After a failure or a cancel a job that hasn't been submitted is dropped, unless the connection is down, and a part of one is
+ * never printed. But a submission whose answer is lost (-9, -102), or that a cancel meets, may have stored the whole font.
+ *
+ * A partial upload is deleted, also after a restart of the server. That waits for an automatic connection for the handle's
+ * timeout (128 seconds without one), but only a few seconds after a cancel. If the connection doesn't come back, half a Type 3
+ * font may stay, and passes for installed until you remove it with FT_delete.
+ *
+ * Progress runs up to 99 for a PFB file, stops at 2 for other PostScript files, and there is none for PCL. */
 ZORP_CLIENT ZORP_ONCE TessaryResult FONT_downloadEx(
     TessarySessionHandle *handle,
     const char *filename,
@@ -152,8 +157,9 @@ ZORP_CLIENT ZORP_ONCE TessaryResult FONT_downloadEx(
     ZORP_TICKET);
 
 /* Sends a job that deletes the printer's file fonts/<name>. 0 says that the server took the job, not that there was such a font.
- * A cancel stops nothing. -1, with nothing sent: the name is NULL, empty, "." or "..", holds a slash, a backslash or a control
- * character, or is longer than 986 bytes. */
+ * After -9 or -102 the job may have run; it is never sent twice. A cancel stops nothing but the wait for a lost connection.
+ * -1, with nothing sent: the name is NULL, empty, "." or "..", holds a slash, a backslash or a control character, or is longer
+ * than 986 bytes. */
 ZORP_CLIENT ZORP_ONCE TessaryResult FONT_deleteEx(TessarySessionHandle *handle, const char *font_name, ZORP_TICKET);
 
 /* Does nothing. It is there for programs that are linked against it. */
@@ -166,7 +172,8 @@ ZORP_PLAIN void pants_function(void);
  *
  * A local archive passes through a folder on the server that is named for the session, so run one such call at a time in
  * each. A backup gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH if it can't create the local file, and may leave a partial
- * one when it fails; a restore gives TESSARY_RESULT_FILE_NOT_FOUND without the file.
+ * one when it fails, as with -10 for an archive that ends before its length; a restore gives TESSARY_RESULT_FILE_NOT_FOUND
+ * without the file.
  *
  * Both report progress. After a cancel no further step begins, but the server may complete one that it has been asked for.
  * A cancelled step, and every restore that reaches the server, write a line to standard error. */

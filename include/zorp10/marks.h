@@ -120,6 +120,9 @@
 #define ZORP_PUSH      /* sent one way: no reply is waited for */
 #define ZORP_OMISSIBLE /* a new array that a sound reply may leave out although it counts entries */
 
+/* What a remote call does to a print job (dl.h): opens, pushes, adds, checks, submits or discards. It is the last mark. */
+#define ZORP_JOB(step)
+
 #ifdef __cplusplus
 #define ZORP_BEGIN _Pragma("GCC visibility push(default)") extern "C" {
 #define ZORP_END } _Pragma("GCC visibility pop")

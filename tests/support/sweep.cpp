@@ -94,6 +94,7 @@ void Round::begin()
 
 std::optional<Bend> Round::choose(const Received &call)
 {
+    if (fault == Fault::gone && has_struck_) return Bend{.hold = true}; // or it would overtake a push that is held
     const bool is_the_workflows = call.name != "trpc_ping" && call.name != "are_all_services_ready";
     const bool is_aimed_at =
         std::ranges::any_of(beginnings_, [&](const std::string &text) { return call.name.starts_with(text); });

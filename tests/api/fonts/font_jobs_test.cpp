@@ -33,6 +33,7 @@ std::string repeated(const std::string &text, int times) { return times > 0 ? te
 std::string first_line(const std::string &name) { return "%!PS-AdobeFont-1.0: " + name + " 001.000\n"; }
 std::string binary_font(const std::string &name) { return segment(1, first_line(name)) + segment(2, "\x01\xAB") + "\x80\x03"; }
 std::string type_3_font(const std::string &name) { return "%!\n/FontType 3 def\n/FontName /" + name + " def\n"; }
+const std::string large_type_3_font = type_3_font("A") + sample(140'000); // two pieces
 
 // From now on, reading fails for whoever has the file open.
 void spoil_descriptors_of(const std::filesystem::path &file)
@@ -261,17 +262,33 @@ TEST_F(FontJobs, TheTimeoutBoundsAStepOfManyRequests)
     EXPECT_TRUE(printer.has_nothing());
 }
 
-const std::function<TessaryResult(Printer &)> workflows[] = {
-    [](Printer &printer) { return printer.download(segment(1, first_line("A"))); },
-    [](Printer &printer) { return printer.download(type_3_font("A")); },
-    [](Printer &printer) { return FONT_deleteEx(printer, "A", nullptr); }};
+TEST(FontJobsUnderFaults, ACancelDuringAShortOutageLeavesNoPartOfAFont)
+{
+    Stage stage({.automatic = true});
+    Printer printer(stage);
+    stage.server.bend("hello", {.delay = std::chrono::milliseconds(300)});
+    stage.server.bend("FT_write64", {.hold = true, .cut = Bend::Cut::after_reply});
+    Ticket ticket;
+    ASSERT_EQ(printer.download(large_type_3_font, postscript, ticket), 0);
+    ASSERT_TRUE(stage.server.wait_for("FT_write64"));
+    NB_cancel(ticket);
+    stage.server.release("FT_write64");
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
+    EXPECT_TRUE(printer.has_nothing());
+}
+
+using Workflow = std::function<TessaryResult(Printer &, TessaryNBTicket *)>;
+const Workflow workflows[] = {
+    [](Printer &printer, auto ticket) { return printer.download(segment(1, first_line("A")), postscript, ticket); },
+    [](Printer &printer, auto ticket) { return printer.download(large_type_3_font, postscript, ticket); },
+    [](Printer &printer, auto ticket) { return FONT_deleteEx(printer, "A", ticket); }};
 
 TEST(FontJobsUnderFaults, ARefusedStepIsTheResultAndLeavesNothingBehind)
 {
     for (const auto &workflow : workflows)
         sweep(refusals, {}, [&](Round &round) {
             Printer printer(round);
-            const TessaryResult result = round.disturb([&] { return workflow(printer); });
+            const TessaryResult result = round.disturb([&] { return workflow(printer, nullptr); });
             const bool is_harmless =
                 round.failed.empty() || round.failed == "DL_query_api_version" || round.failed == "FT_delete";
             EXPECT_EQ(result, is_harmless ? 0 : round.refusal);
@@ -281,27 +298,40 @@ TEST(FontJobsUnderFaults, ARefusedStepIsTheResultAndLeavesNothingBehind)
         });
 }
 
-TEST(FontJobsUnderFaults, ALostConnectionMakesNoSecondJobAndPrintsNoPartOfOne)
+TEST(FontJobsUnderFaults, NoJobRunsTwiceAndNoPartOfAFontStays)
 {
     for (const auto &workflow : workflows) {
         Stage undisturbed;
         Printer model(undisturbed);
-        workflow(model);
+        workflow(model, nullptr);
         const auto whole = model.printed();
-        sweep(cuts, {.automatic = true}, [&](Round &round) {
+        sweep(all_faults, {.automatic = true}, [&](Round &round) {
             Printer printer(round);
-            const TessaryResult result = round.disturb([&] { return workflow(printer); });
+            const TessaryResult result = round.run(std::bind_front(workflow, std::ref(printer)));
             EXPECT_LE(round.server.jobs.ids().size(), whole.size());
             const auto uploaded = round.server.files.place("/not-scsi0/adobe/fonts/A");
-            if (exists(uploaded)) {
-                EXPECT_EQ(contents(uploaded), type_3_font("A"));
+            if (exists(uploaded) && round.fault != Fault::gone) { // nobody can delete on a server that has gone
+                EXPECT_TRUE(contents(uploaded) == large_type_3_font);
             }
             const auto printed = printer.printed();
-            if (result == 0 || !printed.empty()) {
-                EXPECT_EQ(printed, whole);
+            EXPECT_THAT(printed, AnyOf(IsEmpty(), whole));
+            round.expect_whole_work(result, std::pair(printed, exists(uploaded)));
+            if (round.failed.ends_with("_closeSession") && round.is_among(restarts + Faults{Fault::cut_after_work})) {
+                EXPECT_EQ(result, TESSARY_RESULT_CONNECTION_FAILED);
             }
         });
     }
+}
+
+TEST(FontJobsUnderFaults, AnInstalledType3FontIsNeverTouched)
+{
+    sweep(all_faults, {.automatic = true}, [](Round &round) {
+        Printer printer(round);
+        round.server.files.write("/not-scsi0/adobe/fonts/A", "installed");
+        const TessaryResult result = round.run(printer.downloading(type_3_font("A")));
+        EXPECT_EQ(contents(round.server.files.place("/not-scsi0/adobe/fonts/A")), "installed");
+        round.expect_whole_work(result, printer.printed().size());
+    });
 }
 
 } // namespace

@@ -36,10 +36,10 @@ std::vector<std::string> listed(FontSession &session, int32 device, int32 format
     return found;
 }
 
-// The local folder gets an archive of the saved store, and the server the changed one.
-void make_archive(FontSession &session)
+// The local folder gets an archive of the store, and the server the changed one.
+void make_archive(FontSession &session, const Store &store = saved)
 {
-    session.stage.server.fonts.set(saved);
+    session.stage.server.fonts.set(store);
     ASSERT_EQ(FONT_backup(session, 1, session.stage.local.path().c_str(), nullptr), 0);
     session.stage.server.fonts.set(changed);
     session.stage.server.forget();
@@ -110,6 +110,21 @@ TEST_F(FontStore, OnlyARestoreRemovesAStagingFolderThatItCouldNotMake)
     EXPECT_THAT(server.log("FT_rmrfdir"), IsEmpty());
     EXPECT_EQ(FONT_restore(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_DISK_FULL);
     EXPECT_THAT(server.log("FT_rmrfdir"), SizeIs(1));
+}
+
+TEST_F(FontStore, AStagingFolderOfWhichNothingIsKnownIsLeftAlone)
+{
+    create_directories(server.files.place(staging_folder(session)));
+    server.bend("FT_fileExists", {.answer = Answer::result(0)});
+    EXPECT_EQ(FONT_restore(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    EXPECT_TRUE(exists(server.files.place(staging_folder(session))));
+}
+
+TEST_F(FontStore, AnArchiveThatEndsEarlyIsNoBackup)
+{
+    server.fonts.set(saved);
+    server.bend("FT_read64", {.answer = Answer::with({Value::of(0), Value::of(0), Value::bytes({})}), .after = 1});
+    EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
 }
 
 TEST_F(FontStore, BadPathsChangeNothing)
@@ -193,6 +208,30 @@ TEST(FontStoreUnderFaults, ARefusedStepIsTheResultAndLeavesNothingBehind)
             EXPECT_EQ(session.left_behind(), "");
         }
     });
+}
+
+TEST(FontStoreUnderFaults, AResultOfZeroMeansTheWholeWork)
+{
+    const std::function<TessaryResult(FontSession &, const char *, const char *, TessaryNBTicket *)> workflows[] = {
+        [](auto &session, auto, auto file, auto ticket) { return FONT_download(session, 0, file, postscript, pscript, ticket); },
+        [](auto &session, auto folder, auto, auto ticket) { return FONT_backup(session, 1, folder, ticket); },
+        [](auto &session, auto folder, auto, auto ticket) { return FONT_restore(session, 1, folder, ticket); }};
+    for (const auto &workflow : workflows)
+        sweep(all_faults, {.automatic = true}, [&](Round &round) {
+            FontSession session(round);
+            make_archive(session, {{.name = "Small", .bytes = "small"}});
+            const std::string file = session.local_file("Menu.pfb", "font");
+            const TessaryResult result = round.run(
+                [&](TessaryNBTicket *ticket) { return workflow(session, round.local.path().c_str(), file.c_str(), ticket); });
+
+            std::string state = contents(round.local / "FONT1.DAT");
+            for (const auto &font : round.server.fonts.store()) state += "\n" + font.name + ": " + font.bytes;
+            round.expect_whole_work(result, state);
+            if (round.failed == "FT_mkdir" && round.is_among(cuts)) {
+                EXPECT_EQ(result, 0);
+                EXPECT_EQ(session.left_behind(), "");
+            }
+        });
 }
 
 } // namespace

@@ -139,20 +139,25 @@ TEST_P(EitherWay, AFullDiskCancelsOnlyAPushedFile)
     EXPECT_EQ(from_file.exists(), !pushed);
 }
 
-TEST_P(EitherWay, ACutSendNeverSucceedsWithDataDoubledOrMissing)
+TEST_P(EitherWay, ADisturbedSendNeverSucceedsWithDataDoubledOrMissing)
 {
-    for (const bool from_file : {false, true})
-        sweep(cuts, {.automatic = true, .encrypted = from_file, .copied_inputs = !from_file, .dedicated_thread = from_file},
+    for (const bool from_file : {false, true}) {
+        const Faults faults = from_file ? cuts + restarts : all_faults; // a dedicated thread takes no cancel
+        sweep(faults, {.automatic = true, .encrypted = from_file, .copied_inputs = !from_file, .dedicated_thread = from_file},
               [&](Round &round) {
                   PrintJob job(round, GetParam());
-                  const TessaryResult result = round.disturb([&] {
-                      return from_file ? DL_writeFile(job, file.c_str(), nullptr)
-                                       : DL_writeBuffer(job, data.data(), length_of(data), nullptr);
+                  const TessaryResult result = round.run([&](TessaryNBTicket *ticket) {
+                      return from_file ? DL_writeFile(job, file.c_str(), ticket)
+                                       : DL_writeBuffer(job, data.data(), length_of(data), ticket);
                   });
-                  EXPECT_EQ(result, round.failed.empty() ? TESSARY_RESULT_OK : TESSARY_RESULT_CONNECTION_FAILED);
+                  EXPECT_EQ(result == TESSARY_RESULT_OK, round.failed.empty());
+                  if (round.fault == Fault::gone) return;
                   EXPECT_TRUE(result == TESSARY_RESULT_OK ? job.data() == data : data.starts_with(job.data()));
-                  EXPECT_EQ(DL_cancel(job, nullptr), TESSARY_RESULT_OK);
+                  EXPECT_EQ(result == TESSARY_RESULT_CONNECTION_FAILED, round.is_among(cuts + restarts));
+                  EXPECT_EQ(DL_cancel(job, nullptr),
+                            round.is_among(restarts) ? TESSARY_RESULT_INVALID_HANDLE : TESSARY_RESULT_OK);
               });
+    }
 }
 
 TEST(PrintDataReconnected, NothingFollowsPushesOverTheNextConnection)

@@ -91,6 +91,20 @@ TEST(PrintSessionsCut, NeverMakeASecondJob)
     for (auto &one : side_by_side) one.get();
 }
 
+TEST(PrintSessionsCut, ACancelEndsAnOpenAndASubscriptionWhoseServerHasGone)
+{
+    sweep({Fault::gone}, {.automatic = true}, [](Round &round) {
+        TessarySessionHandle session{};
+        round.run([&](TessaryNBTicket *ticket) { return DL_openSession(round.handle, "hold", "t", "u", &session, ticket); });
+    });
+    sweep({Fault::gone}, {.automatic = true}, [](Round &round) {
+        const auto ignore = [](TessaryBackchannelEvent *, void *) {};
+        round.run(
+            [&](TessaryNBTicket *ticket) { return DL_readBackchannelEvents(round.handle, nullptr, ignore, nullptr, ticket); },
+            Round::listens);
+    });
+}
+
 TEST(PrintSessionsCut, NeitherAddTwiceNorSkipResults)
 {
     sweep({Fault::cut_after_work}, {.automatic = true}, [](Round &round) {
