@@ -1,5 +1,5 @@
 // Whole files from the server.
-#include "api/files/local_end.h"
+#include "api/shared/local_end.h"
 #include "api/files/transfer.h"
 #include "api/shared/fallback.h"
 #include "api/shared/outcome.h"

@@ -7,7 +7,7 @@
 #include <mutex>
 #include <vector>
 
-#include "api/files/local_end.h"
+#include "api/shared/local_end.h"
 #include "api/shared/payload.h"
 #include "api/shared/results.h"
 #include "api/shared/same_connection.h"

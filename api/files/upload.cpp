@@ -1,7 +1,7 @@
 // Whole files to the server.
-#include "api/files/local_end.h"
 #include "api/files/transfer.h"
 #include "api/shared/features.h"
+#include "api/shared/local_end.h"
 #include "api/shared/outcome.h"
 #include "api/shared/same_connection.h"
 #include "layers.h"

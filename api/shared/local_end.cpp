@@ -1,4 +1,4 @@
-#include "api/files/local_end.h"
+#include "api/shared/local_end.h"
 
 #include <chrono>
 #include <thread>
