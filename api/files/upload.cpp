@@ -1,9 +1,7 @@
 // Whole files to the server.
-#include <optional>
-
-#include "api/shared/local_end.h"
 #include "api/files/transfer.h"
 #include "api/shared/features.h"
+#include "api/shared/local_end.h"
 #include "api/shared/outcome.h"
 #include "api/shared/same_connection.h"
 #include "layers.h"
@@ -24,13 +22,10 @@ public:
 
     TessaryResult begin()
     {
-        const SameConnection at_first(session_->server_handle);
         if (const TessaryResult cleared = make_room(); failed(cleared)) return cleared;
         if (push_) adapt_pushes();
-        if (!push_) return TESSARY_RESULT_OK;
-        connection_.emplace(session_->server_handle);
-        // The server may have come back without the session, and no push would tell.
-        return at_first.stands() ? TESSARY_RESULT_OK : failure_if_unknown(FT_checkError(session_, nullptr));
+        if (push_) connection_ = SameConnection(session_->server_handle);
+        return TESSARY_RESULT_OK;
     }
 
     TessaryResult send(const char *piece, int64 offset, int32 size)
@@ -52,7 +47,7 @@ public:
     TessaryResult end_pushes()
     {
         const TessaryResult ended = verdict(push(trpc_physical_FT_pushBuffer, nullptr, 0, 0));
-        return connection_->stands() ? ended : TESSARY_RESULT_CONNECTION_FAILED;
+        return connection_.stands() ? ended : TESSARY_RESULT_CONNECTION_FAILED;
     }
 
 private:
@@ -83,7 +78,7 @@ private:
     template <class Push, class Offset>
     TessaryResult push(Push *call, const char *piece, Offset offset, int32 size)
     {
-        const CallTerms terms = connection_->hold_calls();
+        const CallTerms terms = connection_.hold_calls();
         const TessaryResult result = call(session_, file_, piece, offset, size, nullptr);
         return result == TESSARY_RESULT_NO_RETURN ? TESSARY_RESULT_OK : result;
     }
@@ -91,7 +86,7 @@ private:
     TessarySessionHandle *session_;
     const char *file_;
     bool push_;
-    std::optional<SameConnection> connection_; // that the pushes go over
+    SameConnection connection_{nullptr}; // that the pushes go over
     bool wide_ = true;
 };
 
