@@ -196,6 +196,7 @@ TEST(PreviewSets, WhicheverRequestFailsThereIsASoundSetOrNoneAndNoDuplicate)
         });
         const std::string tag = taken(given);
         EXPECT_NE(tag, in_colour);
+        EXPECT_EQ(result == TESSARY_RESULT_CANCELED, round.fault == Fault::gone);
         if (round.is_among(cuts) && result != 0) {
             EXPECT_EQ(result, TESSARY_RESULT_CONNECTION_FAILED);
         }
