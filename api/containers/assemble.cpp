@@ -3,7 +3,7 @@
 
 #include "api/containers/steps.h"
 #include "api/jobs/single_job.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 
 using namespace zorp10;
@@ -25,6 +25,7 @@ TessaryResult submit(Session &job, TessaryContainerJobType type, const char *job
     const TessaryResult written = type == TESSARY_CJTYPE_BATCH_LIST
                                       ? DL_writeBuffer(job, jobfile, static_cast<int32>(std::strlen(jobfile)), nullptr)
                                       : DL_writeRemoteFile(job, jobfile, nullptr);
+    if (is_unknown(written)) return written;
     return first_failure(job.close_with(DL_closeSession), written);
 }
 
@@ -52,7 +53,8 @@ TessaryResult trpc_blocking_JOBM_assembleContainerJob2(TessarySessionHandle *ses
 
     const bool is_original = container_type == TESSARY_CJTYPE_ORIGINAL;
     Inheritance inheritance;
-    if (is_original) inheritance.gather(session, *children);
+    if (is_original)
+        if (const TessaryResult gathered = inheritance.gather(session, *children); failed(gathered)) return gathered;
     const AttributeList list = container_attribute(text_of(container_type), *children);
 
     // The job is discarded unless it gets as far as its data.
@@ -64,17 +66,17 @@ TessaryResult trpc_blocking_JOBM_assembleContainerJob2(TessarySessionHandle *ses
     if (failed(job.result())) return job.result();
     Text id;
     if (const TessaryResult read = read_id(job, id); failed(read)) return read;
-    inheritance.write_on(session, id.get());
+    if (const TessaryResult inherited = inheritance.write_on(session, id.get()); is_unknown(inherited)) return inherited;
     if (const TessaryResult listed = JOBM_setJobAttributes(session, id.get(), list.get(), nullptr); failed(listed)) return listed;
     if (const TessaryResult submitted = submit(job, container_type, jobfile); failed(submitted)) return submitted;
 
     // The container exists now, and the caller learns of it whatever becomes of the rest.
     const char *const container = id.get();
     id.hand_to(container_job_id);
+    const CallTerms bridged = bridge_outages(session);
     if (const TessaryResult marked = mark(session, *children, container, inheritance.moved()); failed(marked)) return marked;
     stamp(session, container);
-    if (is_original) JOBM_performActionForSingleJob(session, TESSARY_JOBACTION_REMOVE_RASTER, container, nullptr);
-    return TESSARY_RESULT_OK;
+    return is_original ? discard_raster(session, container) : TESSARY_RESULT_OK;
 }
 
 TessaryResult trpc_blocking_JOBM_assembleContainerJob(TessarySessionHandle *session, char **child_job_ids, char **child_job_tags,
@@ -96,7 +98,7 @@ TessaryResult trpc_blocking_JOBM_newContainerJob(TessarySessionHandle *session, 
     OwnedArray<char *> tags(&count);
     Text jobfile;
     const TessaryResult made =
-        JOBM_createContainerJobFile(session, child_job_ids, tags.out(), &count, layout_data, jobfile.out(), nullptr);
+        ask(JOBM_createContainerJobFile, session, child_job_ids, tags.out(), &count, layout_data, jobfile.out());
     if (failed(made)) return made;
 
     // The server may take fewer children than it was offered.

@@ -3,7 +3,7 @@
 
 #include <cstdlib>
 
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 namespace zorp10::containers {
 namespace {
@@ -25,7 +25,8 @@ Children ordered_by_tags(const Children &listed)
 
 TessaryResult Contents::read(TessarySessionHandle *session, const char *job_id)
 {
-    return JOBM_getJobAttributes(session, job_id, attributes.out(), nullptr);
+    const TessaryResult asked = ask(JOBM_getJobAttributes, session, job_id, attributes.out());
+    return with_output(asked, attributes.get() != nullptr); // every job has some
 }
 
 bool Contents::find_children()

@@ -1,6 +1,7 @@
 // Claiming jobs for a container against other clients.
 #include "api/containers/steps.h"
-#include "api/shared/results.h"
+#include "api/jobs/single_job.h"
+#include "api/shared/outcome.h"
 #include "api/shared/texts.h"
 
 using namespace zorp10;
@@ -13,14 +14,13 @@ constexpr char group_flag[] = "container";
 // A job that is in another container is taken, although it has no flag.
 TessaryResult check_free(TessarySessionHandle *session, const char *job, const char *own_container)
 {
-    Text container;
-    const TessaryResult read = JOBM_getJobAttribute(session, job, child_key, container.out(), nullptr);
-    if (!is_conclusive(read)) return read;
+    const auto [read, container] = job_value(session, job, child_key);
+    if (failed(read)) return failure_unless_none(read);
     const bool is_free = is_blank(container.get()) || are_equal(container.get(), own_container);
     return is_free ? TESSARY_RESULT_OK : TESSARY_RESULT_BUSY;
 }
 
-// Another attempt can't help a missing job, so that is told before all else.
+// Another attempt can't help a missing job, so that is told before all other refusals.
 TessaryResult weightier(TessaryResult earlier, TessaryResult later)
 {
     for (const TessaryResult weighty : {TESSARY_RESULT_ITEM_NOT_FOUND, TESSARY_RESULT_BUSY})
@@ -28,9 +28,13 @@ TessaryResult weightier(TessaryResult earlier, TessaryResult later)
     return first_failure(earlier, later);
 }
 
-void release(TessarySessionHandle *session, std::span<char *const> jobs)
+// Tries every job. A refusal doesn't count, since the job may have been deleted.
+TessaryResult release(TessarySessionHandle *session, std::span<char *const> jobs)
 {
-    for (const char *const job : jobs) JOBM_clearLockFlag(session, job, group_flag, nullptr);
+    TessaryResult result = TESSARY_RESULT_OK;
+    for (const char *const job : jobs)
+        result = first_failure(result, failure_if_unknown(JOBM_clearLockFlag(session, job, group_flag, nullptr)));
+    return result;
 }
 
 } // namespace
@@ -42,13 +46,16 @@ TessaryResult trpc_blocking_JOBM_lockContainerGroup(TessarySessionHandle *sessio
     forbid_repetition(); // it would meet its own flags
     const std::span group = elements(child_job_ids, n_jobs);
 
-    std::vector<char *> flagged; // by this call: the flags of the others aren't ours to clear
+    std::vector<char *> flagged; // surely by this call: any other flag may be another client's
     flagged.reserve(group.size());
     TessaryResult result = TESSARY_RESULT_OK;
     for (char *const job : group) {
         const TessaryResult set = JOBM_testAndSetLockFlag(session, job, group_flag, nullptr);
         if (!failed(set)) flagged.push_back(job);
-        result = weightier(result, failed(set) ? set : check_free(session, job, existing_container));
+        const TessaryResult claimed = failed(set) ? set : check_free(session, job, existing_container);
+        // A refusal would tell the caller that no flag of this call is left.
+        result = is_unknown(claimed) ? claimed : weightier(result, claimed);
+        if (is_unknown(result)) break;
     }
     if (failed(result)) release(session, flagged);
     return result;
@@ -58,6 +65,6 @@ TessaryResult trpc_blocking_JOBM_unlockContainerGroup(TessarySessionHandle *sess
                                                       TessaryNBTicket *)
 {
     if (!all_there(child_job_ids, n_jobs)) return TESSARY_RESULT_BAD_PARAM;
-    release(session, elements(child_job_ids, n_jobs));
-    return TESSARY_RESULT_OK;
+    forbid_repetition(); // it would clear the flags that another client has set meanwhile
+    return release(session, elements(child_job_ids, n_jobs));
 }

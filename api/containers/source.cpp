@@ -1,7 +1,7 @@
 #include "api/containers/source.h"
 
+#include "api/shared/outcome.h"
 #include "api/shared/owned.h"
-#include "api/shared/results.h"
 #include "api/shared/session.h"
 
 namespace zorp10::containers {
@@ -35,8 +35,8 @@ TessaryResult overwrite_source(TessarySessionHandle *session, const char *job_id
     if (const TessaryResult named = JOBM_getSourceFilename(session, job_id, 0, path, nullptr); failed(named)) return named;
     if (!*path) return TESSARY_RESULT_PROTOCOL_ERROR;
 
-    int32 length = -1;
-    if (const TessaryResult measured = FT_getFileLength(files, path, &length, nullptr); failed(measured)) return measured;
+    int32 length = 0;
+    if (const TessaryResult measured = ask(FT_getFileLength, files, path, &length); failed(measured)) return measured;
     return length < 0 ? TESSARY_RESULT_PROTOCOL_ERROR : write_padded(files, path, text, length);
 }
 

@@ -32,16 +32,28 @@ void stamp(TessarySessionHandle *session, const char *container)
     JOBM_setJobAttribute(session, container, "OvJobEditorCreated", text, nullptr);
 }
 
-Settings &Settings::capture(TessarySessionHandle *session, const char *scope, const char *job_id)
+TessaryResult discard_raster(TessarySessionHandle *session, const char *container)
 {
-    OwnedArray<char *> keys;
-    get_interesting_keys2(session->server_handle, keys.out(), nullptr, keys.count_out(), scope);
-    for (const char *const key : keys) {
-        const Text value = key ? job_value(session, job_id, key).text : nullptr;
+    const auto discard = [&] {
+        return JOBM_performActionForSingleJob(session, TESSARY_JOBACTION_REMOVE_RASTER, container, nullptr);
+    };
+    // The frame repeats no action that was cut, but this one does no harm twice.
+    const TessaryResult first = discard();
+    return failure_if_unknown(first == TESSARY_RESULT_CONNECTION_FAILED ? discard() : first);
+}
+
+TessaryResult Settings::capture(TessarySessionHandle *session, const char *scope, const char *job_id)
+{
+    const ScopeKeys listed = read_scope_keys(session->server_handle, scope, false);
+    if (is_unknown(listed.listing)) return listed.listing;
+    for (const char *const key : listed.keys) {
+        if (!key) continue;
+        const auto [read, value] = job_value(session, job_id, key);
+        if (is_unknown(read)) return read;
         if (is_blank(value.get())) continue;
         if (std::ranges::find(settings_, key, &Setting::key) == settings_.end()) settings_.push_back({key, value.get()});
     }
-    return *this;
+    return TESSARY_RESULT_OK;
 }
 
 TessaryResult Settings::write_on(TessarySessionHandle *session, const char *job_id) const
@@ -52,22 +64,27 @@ TessaryResult Settings::write_on(TessarySessionHandle *session, const char *job_
     return JOBM_setJobAttributes(session, job_id, list.finish().get(), nullptr);
 }
 
-void Inheritance::gather(TessarySessionHandle *session, const Children &children)
+TessaryResult Inheritance::gather(TessarySessionHandle *session, const Children &children)
 {
     for (const Child &child : children) {
-        container_priority_.capture(session, container_priority, child.id);
-        container_only_.capture(session, container_only, child.id);
-        child_priority_.capture(session, child_priority, child.id);
+        TessaryResult read = container_priority_.capture(session, container_priority, child.id);
+        if (!failed(read)) read = container_only_.capture(session, container_only, child.id);
+        if (!failed(read)) read = child_priority_.capture(session, child_priority, child.id);
+        if (failed(read)) return read;
     }
+    return TESSARY_RESULT_OK;
 }
 
 TessaryResult Inheritance::write_on(TessarySessionHandle *session, const char *container)
 {
-    const TessaryResult first = container_priority_.write_on(session, container);
-    const TessaryResult second = container_only_.write_on(session, container);
-    const TessaryResult third = child_priority_.write_on(session, container);
-    if (!failed(second)) moved_ = container_only_;
-    return first_failure(first, first_failure(second, third));
+    TessaryResult refusal = TESSARY_RESULT_OK;
+    for (const Settings *const settings : {&container_priority_, &container_only_, &child_priority_}) {
+        const TessaryResult written = settings->write_on(session, container);
+        if (is_unknown(written)) return written;
+        if (settings == &container_only_ && !failed(written)) moved_ = container_only_;
+        refusal = first_failure(refusal, written);
+    }
+    return refusal;
 }
 
 void ChildWriter::set(const char *child, const char *key, const char *value)
@@ -85,9 +102,24 @@ void ChildWriter::take_away(const char *child, const Settings &settings)
     for (const auto &setting : settings) set(child, setting.key.c_str(), nullptr);
 }
 
-void ChildWriter::note(TessaryResult written)
+Settings ChildWriter::capture(const char *child, const char *scope)
 {
-    if (is_out_of_reach(written)) result_ = written;
+    Settings own;
+    if (!failed(result_)) note(own.capture(session_, scope, child));
+    return own;
 }
+
+// Even an empty value is the child's own, and one that the server refuses to read may be.
+void ChildWriter::fill_gaps(const char *child, const Settings &offered)
+{
+    for (const auto &[key, value] : offered) {
+        if (failed(result_)) return;
+        const JobValue own = job_value(session_, child, key.c_str());
+        note(own.result);
+        if (!own.text && !failed(failure_unless_none(own.result))) set(child, key.c_str(), value.c_str());
+    }
+}
+
+void ChildWriter::note(TessaryResult step) { result_ = failure_if_unknown(step); }
 
 } // namespace zorp10::containers

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "api/containers/model.h"
+#include "services/call_terms.h"
 
 namespace zorp10::containers {
 
@@ -13,14 +14,17 @@ bool all_there(char **texts, int32 count);
 // From a caller's arrays. Nothing: a text is missing.
 std::optional<Children> children_from(char **ids, char **tags, int32 count);
 
-// Whether the read of an attribute tells what the job holds: some servers refuse it where there is no value.
-constexpr bool is_conclusive(TessaryResult read)
-{
-    return read == TESSARY_RESULT_OK || read == TESSARY_RESULT_ITEM_NOT_FOUND || read == TESSARY_RESULT_KEY_NOT_FOUND;
-}
-
 // Notes the server's time as that of the container's last change.
 void stamp(TessarySessionHandle *session, const char *container);
+
+// A container that kept it would print its old children. A refusal doesn't count, since there may be none.
+TessaryResult discard_raster(TessarySessionHandle *session, const char *container);
+
+// While the result lives, a short outage doesn't leave the work half done: a step that begins in it waits for its end.
+[[nodiscard]] inline CallTerms bridge_outages(TessarySessionHandle *session)
+{
+    return {session->server_handle, {.insists = true}};
+}
 
 // The scopes whose keys an original container shares with its children.
 inline constexpr char container_priority[] = "containerpriority"; // the container's value holds for a child that joins
@@ -35,8 +39,8 @@ public:
         std::string value;
     };
 
-    // Adds the job's values of the keys that have none yet. What is empty or can't be read is left out.
-    Settings &capture(TessarySessionHandle *session, const char *scope, const char *job_id);
+    // Adds the job's values of the keys that have none yet. What is empty or refused is left out.
+    [[nodiscard]] TessaryResult capture(TessarySessionHandle *session, const char *scope, const char *job_id);
     // Without any, nothing is sent.
     TessaryResult write_on(TessarySessionHandle *session, const char *job_id) const;
 
@@ -50,8 +54,8 @@ private:
 // What an original container takes from its first children: of each key the first value that one of them has.
 class Inheritance {
 public:
-    void gather(TessarySessionHandle *session, const Children &children);
-    // Makes every write, and gives the first failure.
+    [[nodiscard]] TessaryResult gather(TessarySessionHandle *session, const Children &children);
+    // Goes on after a refusal, and gives the first one. A write of which nothing is known ends it, and is the result.
     TessaryResult write_on(TessarySessionHandle *session, const char *container);
     // What the children are to lose. They keep it as long as the container doesn't have it.
     const Settings &moved() const { return moved_; }
@@ -63,8 +67,8 @@ private:
     Settings moved_;
 };
 
-// Writes on children. A refusal doesn't count, since the child may have been deleted. Once the server doesn't answer, nothing
-// more is sent, and the operation has to end with that result: its children aren't all marked.
+// Writes on children. A refusal doesn't count, since the child may have been deleted. Once nothing is known of a step,
+// no more is sent, and the operation has to end with that result: its children aren't all marked.
 class ChildWriter {
 public:
     explicit ChildWriter(TessarySessionHandle *session) : session_(session) {}
@@ -72,11 +76,15 @@ public:
     void set(const char *child, const char *key, const char *value);
     void give(const char *child, const Settings &settings);
     void take_away(const char *child, const Settings &settings);
+    // What the child holds of the scope.
+    Settings capture(const char *child, const char *scope);
+    // Only those for which it has no value.
+    void fill_gaps(const char *child, const Settings &offered);
 
     TessaryResult result() const { return result_; }
 
 private:
-    void note(TessaryResult written);
+    void note(TessaryResult step);
 
     TessarySessionHandle *session_;
     TessaryResult result_ = TESSARY_RESULT_OK;

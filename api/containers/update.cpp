@@ -7,6 +7,8 @@
 #include "api/containers/steps.h"
 #include "api/jobs/single_job.h"
 #include "api/shared/outcome.h"
+#include "api/shared/same_connection.h"
+#include "api/shared/session.h"
 
 using namespace zorp10;
 using namespace zorp10::containers;
@@ -33,96 +35,130 @@ Text type_text(TessarySessionHandle *session, const char *container, const Conte
     return text ? std::move(text) : new_text("");
 }
 
+// Any read waits for a connection that is down. Nothing is sent while it stands.
+TessaryResult await_connection(TessarySessionHandle *session, const char *container)
+{
+    if (SameConnection(session->server_handle).stands()) return TESSARY_RESULT_OK;
+    return failure_if_unknown(job_value(session, container, container_key).result);
+}
+
 TessaryResult drop_list(TessarySessionHandle *session, const char *container)
 {
     forbid_repetition(); // another run would find no container, or take the new children for the old ones
     return JOBM_setJobAttribute(session, container, container_key, nullptr, nullptr);
 }
 
-// The server merges lists by their keys, so the old one has to go first.
-TessaryResult replace_list(TessarySessionHandle *session, const char *container, const char *type, const Contents &before,
-                           const Children &children)
-{
-    const AttributeList list = container_attribute(type, children);
-    const TessaryAttributes *const old_entries = nested_of(before.attributes.get(), container_key);
-    const AttributeList old_list = ListBuilder().add(container_key, type, false, copy_of(old_entries)).finish();
+// The server merges lists by their keys, so one has to go before the other comes. In between the job is no container, and only
+// this object knows its children.
+class ChildList {
+public:
+    ChildList(TessarySessionHandle *session, const char *container, const char *type, const Contents &before)
+        : session_(session), container_(container), type_(type),
+          old_(ListBuilder().add(container_key, type, false, copy_of(nested_of(before.attributes.get(), container_key))).finish())
+    {
+    }
 
-    if (const TessaryResult dropped = drop_list(session, container); failed(dropped) || children.empty()) return dropped;
-    const TessaryResult written = JOBM_setJobAttributes(session, container, list.get(), nullptr);
-    if (is_out_of_reach(written)) drop_list(session, container); // it may have arrived all the same
-    if (failed(written)) JOBM_setJobAttributes(session, container, old_list.get(), nullptr);
-    return written;
-}
+    // A failure leaves the old list.
+    TessaryResult replace(const Children &children)
+    {
+        const AttributeList list = container_attribute(type_, children);
+        const TessaryResult dropped = drop_list(session_, container_);
+        if (is_unknown(dropped)) put_back();
+        if (failed(dropped) || children.empty()) return dropped;
+
+        const TessaryResult written = JOBM_setJobAttributes(session_, container_, list.get(), nullptr);
+        may_be_new_ = !failed(written) || is_unknown(written);
+        if (failed(written)) put_back();
+        return written;
+    }
+
+    void put_back() const
+    {
+        roll_back(session_, JOBM_openSession, JOBM_closeSession, [this](TessarySessionHandle *session) {
+            if (may_be_new_) drop_list(session, container_);
+            return JOBM_setJobAttributes(session, container_, old_.get(), nullptr);
+        });
+    }
+
+private:
+    TessarySessionHandle *session_;
+    const char *container_;
+    const char *type_;
+    AttributeList old_;
+    bool may_be_new_ = false;
+};
 
 // Marks the children that join and leave, and shares an original container's settings with them. Those that stay aren't written.
 class Exchange {
 public:
-    Exchange(TessarySessionHandle *session, const char *container, const Children &before, const Children &after)
-        : session_(session), container_(container), joining_(without(after, before)), leaving_(without(before, after))
+    Exchange(TessarySessionHandle *session, const char *container, TessaryContainerJobType type, const Children &before,
+             const Children &after)
+        : session_(session), container_(container), after_(after), joining_(without(after, before)),
+          leaving_(without(before, after)), is_original_(type == TESSARY_CJTYPE_ORIGINAL),
+          has_settings_(is_original_ && !before.empty())
     {
     }
 
-    // moved: what the container has taken from those that join.
-    TessaryResult mark(const Settings &moved = {})
+    // Touches no child. An original container without children is filled like a new one, and only that can be refused.
+    TessaryResult prepare()
     {
-        for (const char *const child : joining_) {
-            writer_.set(child, child_key, container_);
-            writer_.take_away(child, moved);
-        }
-        for (const char *const child : leaving_) writer_.set(child, child_key, nullptr);
-        return writer_.result();
+        if (has_settings_) return capture_settings();
+        if (!is_original_) return TESSARY_RESULT_OK;
+        const TessaryResult gathered = inheritance_.gather(session_, after_);
+        return failed(gathered) ? gathered : inheritance_.write_on(session_, container_);
     }
 
-    // For a container that has its settings already.
-    TessaryResult mark_and_share()
+    TessaryResult mark()
     {
-        const Settings imposed = Settings().capture(session_, container_priority, container_);
-        const Settings offered = Settings().capture(session_, child_priority, container_);
-        const Settings given_back = Settings().capture(session_, container_only, container_);
+        ChildWriter writer(session_);
         for (const char *const child : joining_) {
-            writer_.set(child, child_key, container_);
-            if (failed(writer_.result())) break;
-            const Settings own = Settings().capture(session_, container_only, child);
-            writer_.give(child, imposed);
-            writer_.take_away(child, own);
-            fill_gaps(child, offered);
+            writer.set(child, child_key, container_);
+            const Settings lost = has_settings_ ? writer.capture(child, container_only) : inheritance_.moved();
+            writer.give(child, imposed_);
+            writer.take_away(child, lost);
+            writer.fill_gaps(child, offered_);
         }
         for (const char *const child : leaving_) {
-            writer_.set(child, child_key, nullptr);
-            writer_.give(child, given_back);
+            writer.set(child, child_key, nullptr);
+            writer.give(child, given_back_);
         }
-        return writer_.result();
+        return writer.result();
     }
 
 private:
-    // Even an empty value is the child's own, and one that can't be read may be.
-    void fill_gaps(const char *child, const Settings &offered)
+    TessaryResult capture_settings()
     {
-        for (const auto &[key, value] : offered) {
-            if (failed(writer_.result())) return;
-            Text own;
-            const TessaryResult read = JOBM_getJobAttribute(session_, child, key.c_str(), own.out(), nullptr);
-            if (is_conclusive(read) && !own) writer_.set(child, key.c_str(), value.c_str());
-        }
+        TessaryResult read = imposed_.capture(session_, container_priority, container_);
+        if (!failed(read)) read = offered_.capture(session_, child_priority, container_);
+        if (!failed(read)) read = given_back_.capture(session_, container_only, container_);
+        return read;
     }
 
     TessarySessionHandle *session_;
     const char *container_;
+    const Children &after_;
     std::vector<const char *> joining_;
     std::vector<const char *> leaving_;
-    ChildWriter writer_{session_};
+    bool is_original_;
+    bool has_settings_;
+    Inheritance inheritance_; // empty if it has settings; otherwise the next three are
+    Settings imposed_;
+    Settings offered_;
+    Settings given_back_;
 };
 
 // What was made of the old children is out of date.
-void renew(TessarySessionHandle *session, const char *container, TessaryContainerJobType type)
+TessaryResult renew(TessarySessionHandle *session, const char *container, TessaryContainerJobType type)
 {
     stamp(session, container);
-    if (type == TESSARY_CJTYPE_BATCH_LIST) return;
-    JOBM_performActionForSingleJob(session, TESSARY_JOBACTION_REMOVE_RASTER, container, nullptr);
-    if (type != TESSARY_CJTYPE_MERGE_DOC) return;
+    if (type == TESSARY_CJTYPE_BATCH_LIST) return TESSARY_RESULT_OK;
+    const TessaryResult discarded = discard_raster(session, container);
+    if (failed(discarded) || type != TESSARY_CJTYPE_MERGE_DOC) return discarded;
     for (const char *const key : {"cached preview image", "preview attempted?", "first page preview available?"})
-        JOBM_setJobAttribute(session, container, key, nullptr, nullptr);
+        if (const TessaryResult cleared = JOBM_setJobAttribute(session, container, key, nullptr, nullptr); is_unknown(cleared))
+            return cleared;
     report(session, Report::merged_document_refresh, container);
+    return TESSARY_RESULT_OK;
 }
 
 } // namespace
@@ -140,23 +176,25 @@ TessaryResult trpc_blocking_JOBM_updateContainerJob(TessarySessionHandle *sessio
     if (!before.find_children()) return TESSARY_RESULT_ITEM_NOT_FOUND;
     const Text text = type_text(session, container, before);
     const TessaryContainerJobType type = type_named(text.get());
-    Exchange exchange(session, container, before.children, *children);
+    ChildList list(session, container, text.get(), before);
+    Exchange exchange(session, container, type, before.children, *children);
 
+    const CallTerms bridged = bridge_outages(session);
     if (jobfile)
         if (const TessaryResult replaced = replace_source(session, container, type, jobfile); failed(replaced)) return replaced;
-    if (const TessaryResult listed = replace_list(session, container, text.get(), before, *children); failed(listed))
-        return listed;
 
-    // An original container without children is filled like a new one.
-    const bool has_settings = type == TESSARY_CJTYPE_ORIGINAL && !before.children.empty();
-    Inheritance inheritance;
-    if (type == TESSARY_CJTYPE_ORIGINAL && !has_settings) inheritance.gather(session, *children);
-    const TessaryResult inherited = inheritance.write_on(session, container);
+    // From the clear of the list on, giving up could lose the children. An outage that has begun before gets no such patience.
+    if (const TessaryResult reached = await_connection(session, container); failed(reached)) return reached;
+    const CallTerms patient(session->server_handle, {.grace = patience_of(session->server_handle)});
+    if (const TessaryResult listed = list.replace(*children); failed(listed)) return listed;
 
-    const TessaryResult marked = has_settings ? exchange.mark_and_share() : exchange.mark(inheritance.moved());
-    if (failed(marked)) return marked;
-    renew(session, container, type);
-    return inherited;
+    const TessaryResult prepared = exchange.prepare();
+    if (is_unknown(prepared)) {
+        list.put_back(); // or the next update would take the children for marked
+        return prepared;
+    }
+    if (const TessaryResult marked = exchange.mark(); failed(marked)) return marked;
+    return first_failure(renew(session, container, type), prepared);
 }
 
 TessaryResult trpc_blocking_JOBM_removeContainer(TessarySessionHandle *session, const char *JobID, boolean delete_container,
@@ -165,13 +203,19 @@ TessaryResult trpc_blocking_JOBM_removeContainer(TessarySessionHandle *session, 
     int32 count = 0;
     OwnedArray<char *> children(&count);
     OwnedArray<char *> tags(&count);
-    JOBM_getContainerContents(session, JobID, children.out(), tags.out(), &count, nullptr);
+    const TessaryResult read = JOBM_getContainerContents(session, JobID, children.out(), tags.out(), &count, nullptr);
+    if (is_unknown(read)) return read;
     if (count < 1) return TESSARY_RESULT_ACTION_NOT_SUPPORTED;
 
-    // Every step is made, and the last failure is the one to tell.
+    // No later call can find the children, so each is tried as long as there is a connection. The last failure is the one to
+    // tell, but no refusal hides that nothing is known of a step.
+    const CallTerms bridged = bridge_outages(session);
     TessaryResult result = drop_list(session, JobID);
-    for (const char *const child : children)
-        result = first_failure(JOBM_setJobAttribute(session, child, child_key, nullptr, nullptr), result);
-    if (!delete_container) return result;
+    for (const char *const child : children) {
+        if (result == TESSARY_RESULT_CONNECTION_FAILED) break;
+        const TessaryResult freed = JOBM_setJobAttribute(session, child, child_key, nullptr, nullptr);
+        if (is_unknown(freed) || !is_unknown(result)) result = first_failure(freed, result);
+    }
+    if (!delete_container || is_unknown(result)) return result;
     return first_failure(JOBM_performActionForSingleJob(session, TESSARY_JOBACTION_DELETE, JobID, nullptr), result);
 }

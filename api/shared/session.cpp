@@ -38,10 +38,15 @@ TessaryResult roll_back(TessarySessionHandle *session, Session::Open *open, Sess
                         const std::function<TessaryResult(TessarySessionHandle *)> &undo)
 {
     const CallTerms terms(session->server_handle, {.insists = true});
-    const TessaryResult result = undo(session);
-    if (result != TESSARY_RESULT_INVALID_HANDLE) return result;
-    Session fresh(session->server_handle, open, close);
-    return failed(fresh.result()) ? fresh.result() : undo(fresh);
+    TessaryResult result = undo(session);
+    while (result == TESSARY_RESULT_INVALID_HANDLE) {
+        const SameConnection connection(session->server_handle);
+        Session fresh(session->server_handle, open, close);
+        if (failed(fresh.result())) return fresh.result();
+        result = undo(fresh);
+        if (connection.stands()) break; // no further restart, so another session would fare no better
+    }
+    return result;
 }
 
 } // namespace zorp10

@@ -883,7 +883,11 @@ ZORP_RELEASE void JOBM_freeGroupInfo(TessaryJobGroupInfo *group_info);
  * Making, updating and removing a container take many calls, between which other clients see the work half done. They report
  * no progress, and a cancel doesn't stop them: the result is -103 with everything done and every output set. A NULL among the
  * IDs or tags of the children gives -1. A child that the server doesn't know is listed like any other, and making or updating
- * a container doesn't fail when the server refuses a write on a child. */
+ * a container doesn't fail when the server refuses a write on a child, the read of a setting or the removal of the raster.
+ *
+ * They do fail when nothing is known of such a step, and go no further: with -9, -102, -10 (a reply is missing or incomplete),
+ * -12 (the server has lost the session) or -3. Once they change a container that exists, an automatic connection that is down is
+ * waited for; after a cancel only for a few seconds (nb.h), except in JOBM_updateContainerJob. */
 
 /* Makes an original container from a JDF layout: JOBM_createContainerJobFile, then JOBM_assembleContainerJob with as many of
  * the children as the server gave tags for. */
@@ -901,7 +905,7 @@ ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_newContainerJob(
  * from JOBM_createContainerJobFile or JOBM_createMergedDocumentFile; for a batch list it is the data itself. The first form
  * makes an original container.
  *
- * *container_job_id is set as soon as the container exists; with -9 or -102 not all children may know of it then. A failure
+ * *container_job_id is set as soon as the container exists; after a failure not all children may know of it then. A failure
  * without an ID has touched no child, but may leave the new job on the server. */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_assembleContainerJob(
     TessarySessionHandle *session,
@@ -965,10 +969,15 @@ ZORP_CLIENT TessaryResult JOBM_getContainerContents2(
  * a batch list, its raster is discarded. A merged document also loses its cached preview, and is announced as by
  * JOBM_refreshPreparse.
  *
- * A job that is no container gives TESSARY_RESULT_ITEM_NOT_FOUND. When the server refuses the new list, the old one
- * is put back and no child is touched, but a replaced source stays. When an original container without children
- * refuses the settings of its first ones, that is the result, with everything else done. Once the list is being
- * written, a lost connection ends the update: list and children may then disagree. */
+ * A job that is no container gives TESSARY_RESULT_ITEM_NOT_FOUND. When the update fails before it turns to the children, the
+ * old list is put back, after a restart of the server through a session of its own; a replaced source stays. Only a server
+ * that stays out of reach or refuses that too is left without a list. After a later failure the new list stands, but the raster
+ * may be the old one, and children that joined or left may lack their change of "inContainer" and settings, which another update
+ * doesn't make up for. When an original container without children refuses the settings of its first ones, that is the result,
+ * with everything else done.
+ *
+ * Once it has begun to clear the old list, it waits for an automatic connection also after a cancel: as long as the handle's
+ * timeout, or 128 seconds without one. */
 ZORP_CLIENT TessaryResult JOBM_updateContainerJob(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -979,8 +988,9 @@ ZORP_CLIENT TessaryResult JOBM_updateContainerJob(
     ZORP_TICKET);
 
 /* The children become ordinary jobs, and so does the container unless it is deleted. They get no settings back. A
- * step that fails doesn't stop the others, and the last failure is the result. TESSARY_RESULT_ACTION_NOT_SUPPORTED,
- * with nothing changed: the job has no children, is no container, or couldn't be read. */
+ * step that fails doesn't stop the others, and the last failure is the result. But when nothing is known of a write, that is the
+ * result and the container isn't deleted; children may still name it then. TESSARY_RESULT_ACTION_NOT_SUPPORTED, with nothing
+ * changed: the job has no children, is no container, or the server refuses to read it. */
 ZORP_CLIENT TessaryResult JOBM_removeContainer(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1056,7 +1066,9 @@ ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
  * TESSARY_RESULT_ITEM_NOT_FOUND: a job is missing. Otherwise TESSARY_RESULT_BUSY: a job has the flag, also if it is named
  * twice, or is in another container. Two clients that claim the same jobs at once may both fail.
  *
- * A failed claim clears the flags that it has set and no others; those that a lost connection leaves stay set. */
+ * A failed claim clears the flags that it has set and no others; those that a lost connection or session leaves stay set. When
+ * nothing is known of a step (-9, -102, -10, -12, -3), that is the result before any other, and the flag that was being set is
+ * left alone, since it may be another client's: JOBM_readJobLockFlags tells how it stands. */
 ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -1064,7 +1076,8 @@ ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
     const char *existing_container,
     ZORP_TICKET);
 
-/* Clears the flag of each job, whoever has set it. What the server answers is not told. */
+/* Clears the flag of each job, whoever has set it. Every job is tried, and a refusal is not told. After -9, -102, -10, -12 or -3
+ * flags may still be set; the call isn't repeated after a reconnection. */
 ZORP_CLIENT TessaryResult JOBM_unlockContainerGroup(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),

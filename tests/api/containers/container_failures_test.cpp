@@ -1,6 +1,11 @@
 // What is left when a step of making, changing or dissolving a container fails.
+#include <numeric>
+
 #include <sys/resource.h>
 
+#include <zorp10/init.h>
+
+#include "comes_true.h"
 #include "container_stage.h"
 #include "failing_allocation.h"
 
@@ -62,6 +67,11 @@ TEST_F(Failures, DataThatDidNotArriveMarksNoChild)
     EXPECT_EQ(id, "NULL");
     EXPECT_EQ(server.log("DL_closeSession").size(), 2U);
     EXPECT_THAT(writes(), IsEmpty());
+
+    const Texts jobs = server.jobs.ids();
+    server.bend("DL_writeRemoteFile", answering(TESSARY_RESULT_TIMEOUT));
+    EXPECT_EQ(assemble({"A"}), TESSARY_RESULT_TIMEOUT);
+    EXPECT_EQ(server.jobs.ids(), jobs);
 }
 
 TEST_F(Failures, OnlyAsManyChildrenAsTagsAndNeverMore)
@@ -176,6 +186,16 @@ TEST_F(Failures, ARemovalGoesOnAndTellsTheLastOne)
     EXPECT_EQ(JOBM_removeContainer(session, "X", true, nullptr), TESSARY_RESULT_ACTION_NOT_SUPPORTED);
 }
 
+TEST_F(Failures, ARemovalDeletesNothingAfterAStepOfWhichNothingIsKnown)
+{
+    given("", {"A", "B", "C"});
+    server.jobs.remove("B");
+    server.bend("JOBM_setJobAttribute", {.answer = Answer::result(TESSARY_RESULT_TIMEOUT), .times = 1});
+    EXPECT_EQ(JOBM_removeContainer(session, "X", true, nullptr), TESSARY_RESULT_TIMEOUT);
+    EXPECT_EQ(listed("X"), "ABC");
+    EXPECT_THAT(marked(), IsEmpty());
+}
+
 TEST_F(Failures, ALackOfMemoryLeavesNoHalfContainer)
 {
     server.jobs.set("A", "staple", "left");
@@ -192,33 +212,153 @@ TEST_F(Failures, ALackOfMemoryLeavesNoHalfContainer)
 const ConnectionOptions lost_for_good{};
 const ConnectionOptions coming_back{.automatic = true};
 
-TEST(Cuts, LeaveAtMostOneNewJobAndNoSuccessWithUnmarkedChildren)
+// On purpose, a refusal of a setting, of a write on a child or of the raster's removal leaves just that out.
+void expect_whole_work(Round &round, TessaryResult result, const Workbench &bench)
 {
-    for (const auto create : {&Workbench::new_container, &Workbench::new_batch})
-        for (const ConnectionOptions &options : {lost_for_good, coming_back})
-            sweep({Fault::cut_after_work}, options, [create](Round &round) {
-                Workbench bench(round);
-                const TessaryResult result = round.disturb([&] { return (bench.*create)({"A"}); });
-                EXPECT_THAT(result, testing::AnyOf(TESSARY_RESULT_OK, TESSARY_RESULT_CONNECTION_FAILED));
-                EXPECT_LE(round.server.jobs.ids().size(), 5U);
-                if (result == TESSARY_RESULT_OK) {
-                    EXPECT_THAT(bench.marked(), ElementsAre("A"));
-                }
-                if (bench.id == "NULL") {
-                    EXPECT_EQ(bench.value("A", "inContainer"), "none");
-                }
-            });
+    if (round.fault != Fault::refusal) round.expect_whole_work(result, bench.state());
 }
 
-TEST(Cuts, LetNoUpdateSucceedWithUnmarkedChildren)
+TEST(Sweeps, ANewContainerIsWholeOrToldToHaveFailed)
 {
-    for (const ConnectionOptions &options : {lost_for_good, coming_back})
-        sweep(cuts, options, [](Round &round) {
+    for (const bool is_batch : {false, true})
+        sweep(all_faults, coming_back, [=](Round &round) {
             Workbench bench(round);
-            bench.given("batch", {"A", "B"});
-            if (round.disturb([&] { return bench.update_batch({"B", "C"}); }) == TESSARY_RESULT_OK) {
-                EXPECT_THAT(bench.marked(), ElementsAre("B", "C"));
+            round.server.jobs.merge("A", {{"staple", "left"}, {"collate", "by A"}});
+            round.server.jobs.merge("B", {{"staple", "right"}});
+            TextArray children{"A", "B"};
+            const TessaryResult result = bench.create([&](char **made) {
+                return round.run([&](TessaryNBTicket *ticket) {
+                    return is_batch ? JOBM_createBatchListContainerJob(bench.session, children, 2, "Book", "ann", made, ticket)
+                                    : JOBM_newContainerJob(bench.session, children, 2, "<JDF/>", "Book", "ann", made, ticket);
+                });
+            });
+            expect_whole_work(round, result, bench);
+            EXPECT_LE(round.server.jobs.ids().size(), 5U);
+            if (bench.id == "NULL") {
+                EXPECT_EQ(bench.value("A", "inContainer") + " " + bench.value("A", "staple"), "none left");
+            } else if (round.fault != Fault::refusal) {
+                EXPECT_EQ(bench.value(is_batch ? "A" : bench.id, "staple"), "left");
             }
+        });
+}
+
+struct Update {
+    const char *name;
+    const char *type;
+    Texts before;
+    Texts after;
+    const char *source = nullptr;
+};
+
+class UpdateSweep : public testing::TestWithParam<Update> {};
+INSTANTIATE_TEST_SUITE_P(Of, UpdateSweep,
+                         testing::Values(Update{"Original", "", {"A"}, {"B"}}, Update{"FirstChildren", "", {}, {"B"}},
+                                         Update{"BatchList", "batch", {"A", "B"}, {"B", "C"}, "another run list"},
+                                         Update{"MergedDocument", "merge", {"A"}, {"B"}, "/jobfile"},
+                                         Update{"NoChildren", "batch", {"A"}, {}}),
+                         [](const auto &one) { return one.param.name; });
+
+TEST_P(UpdateSweep, LeavesTheOldChildrenOrTheNew)
+{
+    const Update &update = GetParam();
+    const auto joined = [](const Texts &ids) { return std::accumulate(ids.begin(), ids.end(), std::string()); };
+    const std::string old_list = joined(update.before);
+    const std::string new_list = update.after.empty() ? "no list" : joined(update.after);
+
+    sweep(all_faults, coming_back, [&](Round &round) {
+        Workbench bench(round);
+        bench.given(update.type, update.before,
+                    {{"collate", "by X"}, {"staple", "left"}, {"toner saving", "by X"}, {"cached preview image", "/old"}});
+        round.server.jobs.set("B", "staple", "right");
+        if (round.fault == Fault::gone) INIT_setTimeout(round.handle, 2, nullptr); // its patience outlasts a cancel
+        TextArray children(update.after);
+        const TessaryResult result = round.run([&](TessaryNBTicket *ticket) {
+            return JOBM_updateContainerJob(bench.session, children, children, children.count(), update.source, "X", ticket);
+        });
+        expect_whole_work(round, result, bench);
+
+        if (round.fault == Fault::gone) return; // nothing can be put back
+        if (round.is_among(cuts)) {
+            EXPECT_EQ(result, TESSARY_RESULT_OK);
+        }
+        EXPECT_THAT(bench.listed("X"), testing::AnyOf(old_list, new_list));
+        if (bench.listed("X") == old_list) {
+            EXPECT_EQ(bench.marked(), update.before);
+        }
+    });
+}
+
+TEST(Sweeps, ARemovalIsWholeOrToldToHaveFailed)
+{
+    sweep(all_faults, coming_back, [](Round &round) {
+        Workbench bench(round);
+        bench.given("", {"A", "B"});
+        const TessaryResult result =
+            round.run([&](TessaryNBTicket *ticket) { return JOBM_removeContainer(bench.session, "X", true, ticket); });
+        round.expect_whole_work(result, bench.state());
+        EXPECT_EQ(result == TESSARY_RESULT_ACTION_NOT_SUPPORTED,
+                  round.fault == Fault::refusal && round.failed == "JOBM_getJobAttributes");
+    });
+}
+
+// An update of a batch list from A and B to C, on a connection that waits for its server without a limit.
+class Outages : public testing::Test, public Stage, public Workbench {
+protected:
+    Outages() : Stage({.automatic = true, .timeout = 0}), Workbench(static_cast<Stage &>(*this)) { given("batch", {"A", "B"}); }
+
+    void cancel_without_server_at(const char *call)
+    {
+        server.bend(call, {.hold = true, .times = 1});
+        ASSERT_EQ(JOBM_updateBatchListContainerJob(session, children, 1, "X", ticket), TESSARY_RESULT_OK);
+        ASSERT_TRUE(server.wait_for(call));
+        server.stop();
+        NB_cancel(ticket);
+    }
+    bool has_ended() { return nb_running_work(ticket) == ZORPCORE_NO_WORK; }
+
+    TextArray children{"C"};
+    Ticket ticket;
+};
+
+TEST_F(Outages, ACancelEndsAnUpdateThatHasNotTouchedItsList)
+{
+    cancel_without_server_at("FT_closeSession"); // whose failure doesn't count
+    EXPECT_TRUE(comes_true([&] { return has_ended(); }));
+    server.start();
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
+    EXPECT_EQ(listed("X"), "AB");
+}
+
+TEST_F(Outages, AnUpdateThatHasBegunToClearItsListOutlastsACancel)
+{
+    cancel_without_server_at("JOBM_setJobAttribute");
+    std::this_thread::sleep_for(std::chrono::seconds(4)); // longer than any other call would wait
+    EXPECT_FALSE(has_ended());
+    server.start();
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
+    EXPECT_EQ(listed("X"), "C");
+    EXPECT_THAT(marked(), ElementsAre("C"));
+}
+
+TEST_F(Outages, TheOldListComesBackAlsoAfterASecondRestart)
+{
+    server.bend("JOBM_setJobAttribute", {.times = 1, .restarts = true});
+    // The first write of the old list goes into the lost session, the second into a fresh one.
+    server.bend("JOBM_setJobAttributes", {.answer = Answer::only(0), .after = 1, .times = 1, .restarts = true});
+    EXPECT_EQ(update_batch({"C"}), TESSARY_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(server.log("JOBM_openSession").size(), 2U);
+    EXPECT_EQ(listed("X"), "AB");
+}
+
+TEST(Cuts, ThatLastLetNothingSucceedWithUnmarkedChildren)
+{
+    for (const bool is_new : {true, false})
+        sweep(cuts, lost_for_good, [=](Round &round) {
+            Workbench bench(round);
+            if (!is_new) bench.given("", {"A"});
+            const TessaryResult result = round.disturb([&] { return is_new ? bench.new_container({"B"}) : bench.update({"B"}); });
+            EXPECT_THAT(result, testing::AnyOf(TESSARY_RESULT_OK, TESSARY_RESULT_CONNECTION_FAILED));
+            round.expect_whole_work(result, bench.state());
         });
 }
 

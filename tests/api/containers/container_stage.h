@@ -60,6 +60,29 @@ struct Workbench {
         return JOBM_updateBatchListContainerJob(session, children, children.count(), id.c_str(), nullptr);
     }
 
+    // All that the container operations may change, but for the time stamp.
+    Texts state() const
+    {
+        Texts all;
+        for (const std::string &job : store.jobs.ids()) {
+            std::string &text = all.emplace_back(job + " " + store.printing.data(job) + " " + listed(job));
+            for (const char *const key :
+                 {"containerJob", "inContainer", "collate", "staple", "toner saving", "status", "cached preview image"})
+                text += ", " + value(job, key);
+        }
+        return all;
+    }
+    // The children's IDs as the server has them, run together.
+    std::string listed(const std::string &container) const
+    {
+        const Attributes all = store.jobs.attributes(container);
+        const auto *const list = all.find("containerJob");
+        if (!list || !list->nested) return "no list";
+        std::string children;
+        for (const auto &child : list->nested->entries) children += *child.value;
+        return children;
+    }
+
     // "tag=ID" of each, or the failure.
     Texts contents()
     {

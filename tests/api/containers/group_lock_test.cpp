@@ -14,15 +14,17 @@ TessaryResult unlock(TessarySessionHandle *session, TextArray group)
     return JOBM_unlockContainerGroup(session, group, group.count(), nullptr);
 }
 
+std::string flagged_on(printserver::WholeServer &server)
+{
+    std::string jobs;
+    for (const std::string &job : server.jobs.ids())
+        if (server.job_locks.flags(job).contains("container")) jobs += job;
+    return jobs;
+}
+
 class GroupLock : public ContainerTest {
 protected:
-    std::string flagged()
-    {
-        std::string jobs;
-        for (const std::string &job : server.jobs.ids())
-            if (server.job_locks.flags(job).contains("container")) jobs += job;
-        return jobs;
-    }
+    std::string flagged() { return flagged_on(server); }
 };
 
 TEST_F(GroupLock, TakesAllOrNoneAndLeavesOtherClaimsAlone)
@@ -59,6 +61,14 @@ TEST_F(GroupLock, FailsWhereTheServerDoesNotTell)
     EXPECT_EQ(claim(session, {"A"}), TESSARY_RESULT_OK);
 }
 
+TEST_F(GroupLock, TellsOfAFlagThatMayHaveBeenSet)
+{
+    ASSERT_EQ(claim(session, {"D"}), TESSARY_RESULT_OK);
+    server.bend("JOBM_testAndSetLockFlag", {.after = 2, .times = 1, .after_work = Answer::result(TESSARY_RESULT_TIMEOUT)});
+    EXPECT_EQ(claim(session, {"A", "D", "B", "C"}), TESSARY_RESULT_TIMEOUT);
+    EXPECT_EQ(flagged(), "BD"); // for all that the call knows, B's is another client's
+}
+
 TEST_F(GroupLock, IsKeptAgainstAnotherClient)
 {
     std::atomic<int> holders = 0;
@@ -78,13 +88,38 @@ TEST_F(GroupLock, IsKeptAgainstAnotherClient)
     compete({"B", "C"});
 }
 
-TEST(GroupLockOverAReconnection, IsNotRepeated)
+TEST(GroupLockSweep, AClaimIsNotRepeatedAndNeverTakesAnotherContainersChild)
 {
-    Stage stage({.automatic = true});
-    Workbench bench(stage);
-    stage.server.bend("JOBM_testAndSetLockFlag", {.cut = Bend::Cut::before_reply, .times = 1});
-    EXPECT_EQ(claim(bench.session, {"A"}), TESSARY_RESULT_CONNECTION_FAILED);
-    EXPECT_TRUE(stage.connection.comes_back());
+    for (const bool is_free : {true, false})
+        sweep(all_faults, {.automatic = true}, [=](Round &round) {
+            Workbench bench(round);
+            if (!is_free) bench.given("", {"B"});
+            TextArray group{"A", "B"};
+            const TessaryResult result = round.run(
+                [&](TessaryNBTicket *ticket) { return JOBM_lockContainerGroup(bench.session, group, 2, nullptr, ticket); });
+            EXPECT_NE(result, is_free ? TESSARY_RESULT_BUSY : TESSARY_RESULT_OK);
+            if (is_free) round.expect_whole_work(result, flagged_on(round.server));
+        });
+}
+
+TEST(GroupLockSweep, AnUnlockTriesEveryJobOnceAndTellsOfLostClears)
+{
+    sweep(all_faults, {.automatic = true}, [](Round &round) {
+        Workbench bench(round);
+        TextArray group{"A", "B"};
+        ASSERT_EQ(claim(bench.session, {"A", "B"}), TESSARY_RESULT_OK);
+        const TessaryResult result =
+            round.run([&](TessaryNBTicket *ticket) { return JOBM_unlockContainerGroup(bench.session, group, 2, ticket); });
+        if (round.fault == Fault::refusal) { // which is ignored on purpose
+            EXPECT_EQ(result, TESSARY_RESULT_OK);
+        } else {
+            round.expect_whole_work(result, flagged_on(round.server));
+        }
+        if (round.fault == Fault::late_reply) {
+            EXPECT_EQ(flagged_on(round.server), "");
+        }
+        EXPECT_LE(round.server.log("JOBM_clearLockFlag").size(), 2U);
+    });
 }
 
 } // namespace
