@@ -2,7 +2,6 @@
 #include <type_traits>
 
 #include "layers.h"
-#include "services/call.h"
 
 namespace {
 
@@ -15,13 +14,10 @@ TessaryResult ask(int32 (*core)(TessaryNBTicket *, Wanted...), TessaryNBTicket *
     return in_use(ticket) && core(ticket, given...) == 0 ? TESSARY_RESULT_OK : TESSARY_RESULT_BAD_PARAM;
 }
 
-// A finished call's ticket may outlive the connection, so only a running one's handle is safe to read. A subscription
-// keeps no thread of the server busy, and nothing but a cancel can end it.
+// A subscription keeps no thread of the server busy, and nothing but a cancel can end it.
 bool on_dedicated_thread(TessaryNBTicket *ticket)
 {
-    if (!in_use(ticket) || !ticket->server_handle) return false;
-    const int32 work = nb_running_work(ticket);
-    return work != ZORPCORE_NO_WORK && work != ZORPCORE_SUBSCRIPTION && zorp10::read(ticket->server_handle->dedicated_thread);
+    return in_use(ticket) && nb_running_work(ticket) != ZORPCORE_SUBSCRIPTION && nb_on_dedicated_thread(ticket);
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <exception>
+#include <random>
 
 #include <poll.h>
 #include <sys/signalfd.h>
@@ -46,6 +47,14 @@ std::optional<Settings> read_settings(std::span<char *> arguments)
     return settings;
 }
 
+// Clients still hold the sessions of the last start, which mustn't pass for somebody else's new ones. Half of all numbers are
+// left to count on.
+std::int32_t any_session_number()
+{
+    std::random_device random;
+    return std::uniform_int_distribution<std::int32_t>(1, 1 << 30)(random);
+}
+
 // Being killed is a way to end like any other, so that the server's files go too. So is losing the terminal, unless under nohup.
 int catch_signals()
 {
@@ -80,7 +89,8 @@ int main(int count, char **arguments)
     }
     const int signals = catch_signals();
     try {
-        printserver::WholeServer server({.port = settings->ports[0], .tls_port = settings->ports[1], .log = false});
+        printserver::WholeServer server(
+            {.port = settings->ports[0], .tls_port = settings->ports[1], .log = false, .first_session = any_session_number()});
         server.add_samples();
         std::printf("listening on %d\n", server.port());
         std::printf("listening on %d with TLS, certificate %s\n", server.tls_port(), server.certificate_file().c_str());

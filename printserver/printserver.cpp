@@ -108,7 +108,7 @@ PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(*this, 
     teach("trpc_get_fingerprints", [this](const Received &) { return impl_->list_fingerprints(); });
     teach(std::string(protocol::sealing_call), [this](const Received &call) { return impl_->seal_events(call); });
     teach(std::string(protocol::interest_call), [this](const Received &call) { return impl_->set_interest(call); });
-    impl_->sessions.emplace(*this);
+    impl_->sessions.emplace(*this, options.first_session);
     impl_->accounts.emplace(*this, sessions());
     impl_->features.emplace(*this);
 

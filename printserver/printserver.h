@@ -74,6 +74,7 @@ public:
         std::chrono::milliseconds sign_of_life{2000}; // how often, while a call is worked on
         bool log = true;                              // keeps every call for log(); a server that runs for long shouldn't
         std::string address = "127.0.0.1";            // servers on different loopback addresses can have the same port
+        std::int32_t first_session = 1;               // the number from which sessions are counted
     };
 
     PrintServer();

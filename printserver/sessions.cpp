@@ -2,7 +2,7 @@
 
 namespace printserver {
 
-Sessions::Sessions(PrintServer &server) : Service(server)
+Sessions::Sessions(PrintServer &server, std::int32_t first_number) : Service(server), last_(first_number - 1)
 {
     teach({"AUTH_verifyPassword", "AUTH_verifyPasswordUTF8"},
           [this](const Request &request) { check(request.text("username"), request.text("password")); });

@@ -13,7 +13,7 @@ class Sessions : public Service {
 public:
     using User = PrintServer::User;
 
-    explicit Sessions(PrintServer &server);
+    Sessions(PrintServer &server, std::int32_t first_number);
     void add_samples() override;
 
     std::vector<User> users{{"guest", ""}}; // under the services' lock
@@ -47,7 +47,7 @@ private:
     void check(const std::string &name, const std::string &password) const;
 
     std::map<std::int32_t, Session> open_;
-    std::int32_t last_ = 0;
+    std::int32_t last_;
 };
 
 } // namespace printserver

@@ -1,6 +1,7 @@
 // The layers on both sides of a thread change: the one that the application calls, and the one that the core runs.
 #include "services/argument_block.h"
 #include "services/call_terms.h"
+#include "services/original.h"
 #include "services/outputs.h"
 #include "services/trace.h"
 
@@ -33,10 +34,10 @@ struct Checked {
     bool refused;
 };
 
-Checked check(const Operation &operation, const Slot *arguments)
+Checked check(const Operation &operation, const Slot *arguments, const Original &original)
 {
-    TessaryServerHandle *const handle = connection_of(operation, arguments);
-    const TessaryResult state = admit(operation, handle);
+    TessaryServerHandle *const handle = operation.unchecked ? connection_of(operation, arguments) : original.get();
+    const TessaryResult state = original.is_gone() ? TESSARY_RESULT_CONNECTION_FAILED : admit(operation, handle);
     if (state == TESSARY_RESULT_INVALID_HANDLE) return {handle, state, true};
     if (handle) write(handle->last_call, operation.name);
     if (is_closed_session(operation, operation.carrier, arguments) ||
@@ -164,7 +165,8 @@ Slot public_layer(const Operation &operation, const Slot *arguments)
     const CallTrace trace(operation, CallTrace::Layer::outer, trpc_tessary_global_get_dumpfile());
     trace.enter(arguments);
     begin_with_no(operation, arguments);
-    const Checked checked = check(operation, arguments);
+    const Original original(checked_connection_of(operation, arguments), Original::Use::call);
+    const Checked checked = check(operation, arguments, original);
     if (checked.refused) return Slot(checked.state);
     TessaryNBTicket *const ticket = ticket_of(operation, arguments);
 
@@ -193,11 +195,12 @@ Slot local_layer(const Operation &operation, const Slot *arguments)
 {
     const CallTrace trace(operation, CallTrace::Layer::outer, trpc_tessary_global_get_dumpfile());
     trace.enter(arguments);
-    const Checked checked = check(operation, arguments);
+    const BodyArguments for_body(operation, arguments, Original::Use::moment);
+    const Checked checked = check(operation, arguments, for_body.carrier());
     if (checked.refused) return Slot(checked.state);
     Outcome outcome{Slot(checked.state)};
     if (checked.state == TESSARY_RESULT_OK)
-        outcome = run_watched(operation, arguments, trace.on(), [&](const Slot *used) { return run_body(operation, used); });
+        outcome = run_watched(operation, for_body.get(), trace.on(), [&](const Slot *used) { return run_body(operation, used); });
     trace.exit(arguments, outcome.result, outcome.outputs);
     return outcome.result;
 }
@@ -208,18 +211,19 @@ TessaryResult nonblocking_layer(const Operation &operation, void *block)
     unpack(operation, ArgumentBlock(static_cast<char *>(block)), call);
     Slot *const arguments = call.values.data();
     const OnBehalfOf caller(call.caller ? *call.caller : Caller::current());
+    void *rebuilt = nullptr;
+    const bool has_inputs = !call.copy || take_inputs_from(call.copy.get(), operation, arguments, &rebuilt);
+    const BodyArguments for_body(operation, arguments, Original::Use::call);
 
-    TessaryServerHandle *const handle = connection_of(operation, arguments);
-    tshx *const record = handle && !operation.unchecked ? tessary_get_tshx(handle) : nullptr;
+    tshx *const record = tessary_get_tshx(for_body.carrier().get());
     const CoreBlock own_target = record ? copy_text(record->dump_file) : nullptr;
     const CallTrace trace(operation, CallTrace::Layer::nonblocking,
                           record ? own_target.get() : trpc_tessary_global_get_dumpfile(), call.call_id);
     trace.enter(arguments);
 
-    void *rebuilt = nullptr;
-    Outcome outcome{Slot(TESSARY_RESULT_GENERAL_FAILURE)};
-    if (!call.copy || take_inputs_from(call.copy.get(), operation, arguments, &rebuilt))
-        outcome = run_watched(operation, arguments, trace.on() || call.call_id != 0, operation.retry);
+    Outcome outcome{Slot(has_inputs ? TESSARY_RESULT_CONNECTION_FAILED : TESSARY_RESULT_GENERAL_FAILURE)};
+    if (has_inputs && !for_body.lack_original())
+        outcome = run_watched(operation, for_body.get(), trace.on() || call.call_id != 0, operation.retry);
     finished = {call.call_id, outcome.outputs};
     trace.exit(arguments, outcome.result, outcome.outputs);
     trpc_client_trpc_sscanf_free_allocs(&rebuilt);

@@ -19,6 +19,13 @@ public:
         TessaryNBTicket ticket = record();
         return *this && nb_is_canceled(&ticket);
     }
+    int32 count() const
+    {
+        TessaryNBTicket ticket = record();
+        int32 so_far = 0;
+        nb_check_progress(&ticket, nullptr, &so_far, nullptr);
+        return so_far;
+    }
     // False: refused, since the ticket is cancelled. The application's progress callback may run in here.
     bool report(int32 count_increment, float32 percent) const;
 

@@ -28,7 +28,8 @@ struct Binding {
 struct Bindings {
     std::mutex lock;
     std::unordered_map<const TessaryServerHandle *, Binding> by_handle;
-    std::unordered_map<const TessaryServerHandle *, Binding *> by_copy; // an application may keep very many
+    // Every copy, of which an application may keep very many. NULL: it is cut off.
+    std::unordered_map<const TessaryServerHandle *, Binding *> by_copy;
 };
 Bindings &all()
 {
@@ -45,19 +46,25 @@ Binding *find_binding(const TessaryServerHandle *handle)
 }
 
 // False when there is no memory for it.
-bool add_copy(Binding &binding, TessaryServerHandle *copy)
+bool add_copy(Binding *binding, TessaryServerHandle *copy)
 try {
-    all().by_copy.emplace(copy, &binding);
-    binding.copies.insert(copy);
+    all().by_copy.emplace(copy, binding);
+    if (binding) binding->copies.insert(copy);
     return true;
 } catch (const std::bad_alloc &) {
     return false;
 }
 
-// Its copies outlive it, and belong to no connection from now on.
+// They outlive it, and belong to no connection from now on.
+void cut_off_copies(Binding &binding)
+{
+    for (const TessaryServerHandle *const copy : binding.copies) all().by_copy.at(copy) = nullptr;
+    binding.copies.clear();
+}
+
 Binding dissolve(Binding &binding)
 {
-    for (const TessaryServerHandle *const copy : binding.copies) all().by_copy.erase(copy);
+    cut_off_copies(binding);
     return std::exchange(binding, {});
 }
 
@@ -110,8 +117,7 @@ bool fill_copy(TessaryServerHandle *copy, TessaryServerHandle *source)
     copy->encrypted = read(source->encrypted);
     copy->last_call = read(source->last_call);
     copy->self = copy;
-    Binding *const binding = find_binding(source);
-    return !binding || add_copy(*binding, copy);
+    return add_copy(find_binding(source), copy);
 }
 
 std::shared_ptr<Connection> connection_of(TessaryServerHandle *handle)
@@ -288,10 +294,24 @@ void tessary_freeTessaryServerHandle(TessaryServerHandle *handle)
     if (!handle) return;
     {
         const std::lock_guard lock(all().lock);
-        if (const auto entry = all().by_copy.extract(handle)) entry.mapped()->copies.erase(handle);
+        if (const auto entry = all().by_copy.extract(handle); entry && entry.mapped()) entry.mapped()->copies.erase(handle);
     }
     tessary_core_free(handle->hostname);
     tessary_core_free(handle->username);
     tessary_core_free(handle->password);
     tessary_core_free(handle);
+}
+
+TessaryServerHandle *tessary_original_of(TessaryServerHandle *handle)
+{
+    const std::lock_guard lock(all().lock);
+    const auto copy = all().by_copy.find(handle);
+    if (copy == all().by_copy.end()) return handle;
+    return copy->second ? copy->second->handle : nullptr;
+}
+
+void tessary_cut_off_copies(TessaryServerHandle *handle)
+{
+    const std::lock_guard lock(all().lock);
+    if (const auto found = all().by_handle.find(handle); found != all().by_handle.end()) cut_off_copies(found->second);
 }

@@ -428,6 +428,16 @@ int32 nb_running_work(const TessaryNBTicket *record)
     return ticket && !ticket->returned ? ticket->work : ZORPCORE_NO_WORK;
 }
 
+// Under the lock the call can't end, and so its handle can't be disconnected.
+int32 nb_on_dedicated_thread(const TessaryNBTicket *record)
+{
+    const auto ticket = find(record);
+    if (!ticket) return 0;
+    const Lock held(ticket->lock);
+    TessaryServerHandle *const handle = ticket->returned ? nullptr : record->server_handle;
+    return handle && std::atomic_ref(handle->dedicated_thread).load() != 0;
+}
+
 int32 nb_wait_check_progress_and_destroy(TessaryNBTicket *record, float32 *percent, int32 *count, TessaryResult *result)
 {
     const auto ticket = record ? tickets.find(record->ID) : nullptr;

@@ -100,6 +100,7 @@ int32 trpc_nb_spawn2(TessaryNBTicket *ticket, TessaryResult (*layer)(void *block
                      int32 uid);
 enum zorpcore_work { ZORPCORE_NO_WORK = -1, ZORPCORE_REMOTE_CALL, ZORPCORE_CLIENT_BODY, ZORPCORE_SUBSCRIPTION };
 int32 nb_running_work(const TessaryNBTicket *ticket); /* as it was started; ZORPCORE_NO_WORK once the layer has returned */
+int32 nb_on_dedicated_thread(const TessaryNBTicket *ticket); /* non-zero: it runs on a handle with that field set */
 int32 nb_wait_check_progress_and_destroy(TessaryNBTicket *ticket, float32 *percent, int32 *count, TessaryResult *result);
 /* Both wait for the call's end and its callbacks. In the call's own work they fail, and in a callback they wait for nothing. */
 int32 nb_wait(TessaryNBTicket *ticket);
@@ -207,11 +208,15 @@ int32 check_monitor_host_status(int32 uid); /* non-zero: the server sleeps, and 
 int32 tessary_get_connection_address(int32 uid, struct sockaddr **address, socklen_t *length);
 int32 tessary_is_pipe(TessaryServerHandle *handle);
 int32 tessary_is_tls(TessaryServerHandle *handle);
-/* A copy of a server handle for an event that outlives its callback, and its release. Calls can be made on the copy as long as
- * the handle is connected, also when its connection is replaced; later ones fail like on any lost connection. No record
- * stands behind it, so that its calls know neither an idle timeout nor repetition. */
+/* A copy of a server handle for an event that outlives its callback, and its release. It has the number, the version and the
+ * encryption of its original's present connection, but no record: the library makes its calls on the original (common.h). A
+ * copy of a copy has the same original. */
 int32 tessary_duplicateTessaryServerHandle(TessaryServerHandle **destination, TessaryServerHandle *source);
 void tessary_freeTessaryServerHandle(TessaryServerHandle *handle);
+/* The handle itself unless it is a copy; NULL for a copy that is cut off. Only the address is looked at. */
+TessaryServerHandle *tessary_original_of(TessaryServerHandle *handle);
+/* For good, whatever becomes of the handle. Giving its connection up with killpack does so too. */
+void tessary_cut_off_copies(TessaryServerHandle *handle);
 /* Sets the field of that name in a handle and in all its copies, whichever of them is given. */
 void tessary_set_encrypted(TessaryServerHandle *handle, int32 encrypted);
 /* The texts with which a handle logs in, copied and replaced in one piece: calls read them while they are revised. Without

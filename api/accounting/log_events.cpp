@@ -101,8 +101,8 @@ template <class Event>
 TessaryResult follow_log(Subscription<Event> subscription, zorpcore_event_callback callback, TessaryNBTicket *ticket)
 {
     return subscribe(subscription.session->server_handle,
-                     {{entry_added, log_cleared, log_rolled}, Interests::Withdrawal::as_given}, {.reported = true}, callback,
-                     &subscription, ticket);
+                     {{entry_added, log_cleared, log_rolled}, Interests::Withdrawal::as_given},
+                     {.reported_on = &subscription.subscriber.count()}, callback, &subscription, ticket);
 }
 
 using Plain = Subscription<TessaryAccountingEvent>;

@@ -11,39 +11,67 @@ using namespace zorp10;
 namespace {
 
 constexpr int32 portion_size = 1000;
+constexpr int32 last_offset = std::numeric_limits<int32>::max() - portion_size; // that another can follow
 
 // Not repeated by itself: after a lost connection the offsets may have moved, and the whole search starts again.
 TessaryResult read_portion(TessarySessionHandle *session, int32 offset, LogEntries &portion)
 {
-    *portion.count_out() = -1; // so that silence can't pass for the end of the log
     const TessaryResult result =
-        trpc_blocking_ACCT_getJobLogPortion(session, portion.out(), portion.count_out(), offset, portion_size, nullptr);
+        ask(trpc_blocking_ACCT_getJobLogPortion, session, portion.out(), portion.count_out(), offset, portion_size);
     return with_output(result, portion.is_whole());
 }
 
-// A server that ignores the offset gives full portions for hours, and no cancel stops a search. So a long one looks at the log's
-// length now and then.
-bool is_beyond_the_log(TessarySessionHandle *session, int32 offset)
+// Equal lists have equal digests, and others hardly ever.
+void digest(const TessaryAttributes *list, std::size_t &sum)
 {
-    if (offset == 0 || offset % (100 * portion_size) != 0) return false;
-    int32 length = offset;
-    return !failed(trpc_blocking_ACCT_getJobLogLength(session, &length, nullptr)) && length < offset;
+    for (const Attribute entry : Entries(list)) {
+        for (const char *const text : {entry.key, entry.value}) sum = sum * 31 + std::hash<std::string_view>()(text ? text : "");
+        digest(entry.nested, sum);
+    }
+}
+
+// A server that ignores the offset gives the same full portion for hours, and no cancel stops a search.
+class Repetitions {
+public:
+    void note(const LogEntries &portion)
+    {
+        std::size_t sum = 0;
+        for (const TessaryAttributes *const entry : portion) digest(entry, sum);
+        in_a_row_ = std::exchange(last_, sum) == sum ? in_a_row_ + 1 : 1;
+    }
+    bool raise_doubt() const { return in_a_row_ == 100; }
+
+private:
+    std::size_t last_ = 0;
+    int32 in_a_row_ = 0;
+};
+
+// A log of equal entries looks the same, but has an end. Its length is no help, since a server may count something else there.
+TessaryResult check_log_has_an_end(TessarySessionHandle *session)
+{
+    LogEntries portion;
+    const TessaryResult result = read_portion(session, last_offset, portion);
+    if (failed(result)) return failure_if_unknown(result);
+    return portion.count() == portion_size ? TESSARY_RESULT_PROTOCOL_ERROR : TESSARY_RESULT_OK;
 }
 
 TessaryResult collect_matches(TessarySessionHandle *session, const char *job, std::vector<LogEntry> &matches)
 {
+    Repetitions repetitions;
     for (int32 offset = 0;; offset += portion_size) {
-        const bool should_end = is_beyond_the_log(session, offset);
+        if (repetitions.raise_doubt())
+            if (const TessaryResult result = check_log_has_an_end(session); failed(result)) return result;
+
         LogEntries portion;
         const TessaryResult result = read_portion(session, offset, portion);
+        repetitions.note(portion);
         for (TessaryAttributes *&entry : portion)
             if (are_equal(value_of(entry, "ID"), job)) matches.push_back(take_entry(entry));
 
         if (result == TESSARY_RESULT_OFFSET_OUT_OF_RANGE) // the log is empty, or has ended with the last portion
             return offset == 0 ? TESSARY_RESULT_ITEM_NOT_FOUND : TESSARY_RESULT_OK;
         if (failed(result) || portion.count() != portion_size) return result;
-        if (should_end) return TESSARY_RESULT_PROTOCOL_ERROR;
-        if (offset > std::numeric_limits<int32>::max() - portion_size) return TESSARY_RESULT_OFFSET_OUT_OF_RANGE;
+        if (offset > last_offset) return TESSARY_RESULT_OFFSET_OUT_OF_RANGE;
     }
 }
 

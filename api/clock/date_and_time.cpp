@@ -1,8 +1,8 @@
 // Years with four digits, and the time of day of any server.
 #include "api/server/information.h"
 #include "api/shared/fallback.h"
+#include "api/shared/outcome.h"
 #include "api/shared/owned.h"
-#include "api/shared/results.h"
 
 using namespace zorp10;
 
@@ -26,7 +26,8 @@ TessaryResult time_from_information(TessaryServerHandle *server, uint32 *seconds
 TessaryResult trpc_blocking_SERVER_getSystemDate_4DY(TessaryServerHandle *server_handle, int32 *month, int32 *day, int32 *year,
                                                      TessaryNBTicket *nbticket)
 {
-    int32 two_digits = std::numeric_limits<int32>::max(); // stays when no year comes, and can't be widened
+    const WholeAnswers whole;
+    int32 two_digits = 0;
     const TessaryResult result = trpc_blocking_SERVER_getSystemDate(server_handle, month, day, &two_digits, nbticket);
     if (failed(result)) return result;
     const int64 four_digits = int64{two_digits} + (two_digits < first_year % 100 ? 2000 : 1900);

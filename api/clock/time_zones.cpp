@@ -2,8 +2,8 @@
 #include <map>
 
 #include "api/clock/zone_matching.h"
+#include "api/shared/outcome.h"
 #include "api/shared/owned.h"
-#include "api/shared/results.h"
 
 using namespace zorp10;
 
@@ -37,11 +37,12 @@ const Zone *first_named(const ZoneList &zones, std::string_view name)
     return found == zones.end() ? nullptr : &*found;
 }
 
-// Without daylight saving if the server accepts that, whatever the zone's option is.
+// Without daylight saving if the server accepts that, whatever the zone's option is. Only a refusal says that it doesn't.
 TessaryResult set_zone(TessaryServerHandle *server, const Zone &zone, boolean *uses_dst)
 {
     TessaryResult result = trpc_blocking_SERVER_setSystemTimezone(server, zone.name.c_str(), 0, nullptr);
-    if (failed(result)) result = trpc_blocking_SERVER_setSystemTimezone(server, zone.name.c_str(), 1, nullptr);
+    if (failed(result) && !is_unknown(result))
+        result = trpc_blocking_SERVER_setSystemTimezone(server, zone.name.c_str(), 1, nullptr);
     if (!failed(result)) put(uses_dst, static_cast<boolean>(zone.key.flag));
     return result;
 }

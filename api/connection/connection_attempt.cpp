@@ -9,9 +9,10 @@
 #include "api/connection/connection_record.h"
 #include "api/connection/debug_trace.h"
 #include "api/shared/credentials.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "layers.h"
 #include "services/call_terms.h"
+#include "services/original.h"
 
 namespace zorp10 {
 namespace {
@@ -148,6 +149,7 @@ void Attempt::reset_handle()
 {
     DEBUG_TRACE("CHECKPOINT 0...\n");
     if (!connecting_.record) {
+        tessary_cut_off_copies(handle_); // it may have lost a connection and never been disconnected
         *handle_ = {};
         handle_->uid = -31;
         handle_->timeout_seconds = settings_.timeout_seconds;
@@ -218,6 +220,7 @@ bool Attempt::ask_for_encryption()
 
 bool Attempt::passes_probes()
 {
+    const WholeAnswers whole; // what the server says here holds for as long as the connection
     const bool full = is_kind({"fulltrpc", "fulltrpcorrqm", "plq4"});
     const bool passed =
         (!full || test_full_trpc_support(handle_, kind_->c_str(), traits_)) && always_check_certain_features(handle_, traits_);
@@ -260,7 +263,7 @@ TessaryResult init_connect_once(const Connecting &connecting)
     const ConnectSettings &settings = connecting.settings;
     DEBUG_TRACE("init_connect_once: to [%s:%d] from (app %s/key %s/user %s)\n", settings.hostname, settings.port,
                 settings.application_name, "********", settings.username);
-    if (connecting.handle && tessary_check_for_existing_server_handle(connecting.handle)) {
+    if (connecting.handle && (is_copy(connecting.handle) || tessary_check_for_existing_server_handle(connecting.handle))) {
         tessary_trace1(__FILE__, __LINE__, "ERROR: tessary server handle is already in use\n");
         return TESSARY_RESULT_INVALID_HANDLE;
     }

@@ -10,6 +10,7 @@
 #include "api/shared/results.h"
 #include "layers.h"
 #include "services/call_terms.h"
+#include "services/original.h"
 
 namespace zorp10 {
 namespace {
@@ -36,10 +37,8 @@ TessaryResult end_automatic_connection(tshx *record, ConnectTicket connect)
 
 bool is_on(TessaryServerHandle *handle, const TessaryNBTicket *ticket) { return ticket && nb_ticket_handle(ticket) == handle; }
 
-int32 other_calls(TessaryServerHandle *handle, const TessaryNBTicket *ticket)
-{
-    return nb_server_handle_in_use(handle, is_on(handle, ticket));
-}
+// Gives the number of other calls on the handle. When there is none, none can come through a copy any more.
+int32 claim(TessaryServerHandle *handle, const TessaryNBTicket *ticket) { return Original::claim(handle, is_on(handle, ticket)); }
 
 TessaryResult refuse(int32 others)
 {
@@ -95,8 +94,8 @@ TessaryResult disconnect(TessaryServerHandle **place, const TessaryNBTicket *tic
     }
 
     std::unique_lock deciding(decision);
-    const bool valid = read(handle->self) == handle;
-    const int32 others = valid ? other_calls(handle, ticket) : 0;
+    const bool valid = read(handle->self) == handle && !is_copy(handle);
+    const int32 others = valid ? claim(handle, ticket) : 0;
     tshx *const record = valid && !others ? tessary_get_tshx(handle) : nullptr;
     ConnectTicket connect = take_connect_ticket(record);
     // Tells the connect call which of the calls on the handle waits for it. It takes this back once it has closed.
@@ -139,7 +138,7 @@ TessaryResult end_kept_connection(TessaryServerHandle *handle, TessaryNBTicket *
     tshx *const record = tessary_get_tshx(handle);
     std::unique_lock deciding(decision);
     const ConnectTicket unclaimed = take_connect_ticket(record); // a disconnect that waits for this call has it otherwise
-    const int32 others = other_calls(handle, connect);
+    const int32 others = claim(handle, connect);
     if (!others) write(handle->self, nullptr);
     deciding.unlock();
     if (others) return refuse(others);
@@ -166,7 +165,7 @@ void end_failed_connection(TessaryServerHandle *handle)
 
     // Calls end soon without their connection. One that doesn't keeps what it may still look at.
     const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(time_limit(handle));
-    while (other_calls(handle, nullptr)) {
+    while (claim(handle, nullptr) != 0) {
         if (std::chrono::steady_clock::now() > limit) return;
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }

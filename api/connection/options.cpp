@@ -10,6 +10,7 @@
 #include "api/shared/texts.h"
 #include "layers.h"
 #include "services/call_terms.h"
+#include "services/original.h"
 
 using namespace zorp10;
 
@@ -40,6 +41,16 @@ bool server_is_in_this_process(TessaryServerHandle *handle)
     if (!init_he_is_me(handle)) return false;
     const auto test = reinterpret_cast<char *(*)()>(trpc_lpc_lookup("trpc_server_lpc_test"));
     return test && are_equal(test(), TRPC_SERVER_LPC_ANSWER);
+}
+
+// Applications call the bodies that switch the trace themselves, so no layer has put an original in a copy's place.
+template <class Change>
+TessaryResult change_trace(TessaryServerHandle *handle, Change change)
+{
+    const Original original(handle, Original::Use::moment);
+    if (original.is_gone()) return TESSARY_RESULT_CONNECTION_FAILED;
+    tshx *const record = tessary_get_tshx(original.get());
+    return record ? change(record->dump_file) : TESSARY_RESULT_INVALID_HANDLE;
 }
 
 } // namespace
@@ -188,18 +199,18 @@ TessaryResult trpc_blocking_INIT_forceUnsafeArchiveBehaviour(TessaryServerHandle
 
 TessaryResult trpc_blocking_INIT_enableDumpFile(TessaryServerHandle *handle, const char *target)
 {
-    tshx *const record = tessary_get_tshx(handle);
-    if (!record) return TESSARY_RESULT_INVALID_HANDLE;
     const char *const wanted = target ? target : trpc_tessary_global_get_dumpfile();
-    if (!wanted) return TESSARY_RESULT_FILE_NOT_FOUND;
-    replace_text(record->dump_file, wanted);
-    return TESSARY_RESULT_OK;
+    return change_trace(handle, [wanted](char *&dump_file) {
+        if (!wanted) return TESSARY_RESULT_FILE_NOT_FOUND;
+        replace_text(dump_file, wanted);
+        return TESSARY_RESULT_OK;
+    });
 }
 
 TessaryResult trpc_blocking_INIT_disableDumpFile(TessaryServerHandle *handle)
 {
-    tshx *const record = tessary_get_tshx(handle);
-    if (!record) return TESSARY_RESULT_INVALID_HANDLE;
-    replace_text(record->dump_file, nullptr);
-    return TESSARY_RESULT_OK;
+    return change_trace(handle, [](char *&dump_file) {
+        replace_text(dump_file, nullptr);
+        return TESSARY_RESULT_OK;
+    });
 }

@@ -5,6 +5,7 @@
 #include "layers.h"
 #include "services/call_terms.h"
 #include "services/connection_state.h"
+#include "services/original.h"
 #include "services/waiting.h"
 
 using namespace zorp10;
@@ -46,7 +47,8 @@ ConnectProgress progress_of(TessaryNBTicket *connect, int32 iteration)
 
 TessaryResult trpc_blocking_INIT_handleIsValid(TessaryServerHandle *handle, TessaryNBTicket *)
 {
-    return is_usable(handle) ? TESSARY_RESULT_OK : TESSARY_RESULT_INVALID_HANDLE;
+    const Original original(handle, Original::Use::moment);
+    return is_usable(original.get()) ? TESSARY_RESULT_OK : TESSARY_RESULT_INVALID_HANDLE;
 }
 
 TessaryResult trpc_blocking_INIT_serverIsReady(TessaryServerHandle *handle, TessaryNBTicket *nbticket)
@@ -73,9 +75,10 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
         if (connect.result == TESSARY_RESULT_OK && (connect.connected || !read(*handle))) return TESSARY_RESULT_CANCELED;
         if (connect.result != TESSARY_RESULT_PENDING) return connect.result;
 
-        TessaryServerHandle *const current = connect.connected ? read(*handle) : nullptr;
-        if (is_usable(current)) {
-            const TessaryResult ready = trpc_blocking_INIT_serverIsReady(current, nbticket);
+        const Original current(connect.connected ? read(*handle) : nullptr, Original::Use::call);
+        if (current.is_gone()) return TESSARY_RESULT_CONNECTION_FAILED;
+        if (is_usable(current.get())) {
+            const TessaryResult ready = trpc_blocking_INIT_serverIsReady(current.get(), nbticket);
             if (!failed(ready)) return ready;
             tessary_trace1(__FILE__, __LINE__, "INIT_waitForServerReady (iter %d): server is not ready (%d)\n", iteration, ready);
             pause(1, nbticket);

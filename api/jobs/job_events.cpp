@@ -88,7 +88,7 @@ void deliver_present_jobs(const JobSubscription &subscription)
 }
 
 // On every way out, before the mask and the interests go. Detaching waits for a callback, so none may be held back then.
-// One that still is, is dropped: its count would say that a subscription listens which has failed.
+// One that still is, is dropped: the subscription has failed.
 struct Detachment {
     HoldBack &hold_back;
     EventInterest &interest;
@@ -111,6 +111,7 @@ TessaryResult follow_jobs(TessarySessionHandle *session, const Wishes &wishes, c
                                  .coalesces = can_coalesce(server) && wishes.coalesce,
                                  .filter = wishes.filter,
                                  .every_deletion = wishes.every_deletion};
+    subscription.subscriber.count().expect_listening();
 
     // No class yet: whatever can fail after the callback is attached has to find the Detachment there.
     EventInterest interest(server, {}, trpc_callback_JOBM_getEvents, &subscription, ticket);
@@ -126,7 +127,7 @@ TessaryResult follow_jobs(TessarySessionHandle *session, const Wishes &wishes, c
         deliver_initial(subscription, nullptr, nullptr);
     }
     subscription.hold_back.give();
-    if (!wait_for_cancel(ticket, {.reported = true}))
+    if (!wait_for_cancel(ticket, {.reported_on = &subscription.subscriber.count()}))
         tessary_trace1(__FILE__, __LINE__, "trpc_blocking_JOBM_getEvents: nb_block_until_canceled failed\n");
     return TESSARY_RESULT_OK;
 }

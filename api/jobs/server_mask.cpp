@@ -60,13 +60,6 @@ bool is_gone(int32 connection)
     return tessary_get_connection_address(connection, &address, &length) < 0;
 }
 
-// The handle in a kept event is a copy.
-bool share_connection(TessaryServerHandle *one, TessaryServerHandle *other)
-{
-    const int32 connection = read(one->uid);
-    return one == other || (connection > 0 && connection == read(other->uid));
-}
-
 bool takes_masks(TessaryServerHandle *server)
 {
     const int32 version = read(server->trpc_version);
@@ -104,8 +97,7 @@ void ServerMask::find_the_others()
 {
     const std::lock_guard held(all().mutex);
     auto &handles = all().handles;
-    const auto other =
-        std::ranges::find_if(handles, [this](auto &one) { return share_connection(one.second, session_->server_handle); });
+    const auto other = std::ranges::find_if(handles, [this](auto &one) { return one.second == session_->server_handle; });
     auto shared = other == handles.end() ? std::make_shared<Shared>() : other->first->shared_;
     handles.emplace(this, session_->server_handle);
     shared_ = std::move(shared);

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "api/shared/results.h"
+#include "services/original.h"
 
 using namespace zorp10;
 
@@ -42,10 +43,11 @@ void link(const locl_cache_node &node)
 
 void drop_caches(const TessarySessionHandle *session)
 {
+    const TessarySessionHandle *const record = BodyArguments::callers_record(session);
     std::list<locl_cache_node> dropped; // released after the lock, since that takes long
     const std::lock_guard held(locl_mutex);
     for (auto next = locl_cache_tail.begin(); next != locl_cache_tail.end();)
-        if (const auto node = next++; node->session == session) dropped.splice(dropped.end(), locl_cache_tail, node);
+        if (const auto node = next++; node->session == record) dropped.splice(dropped.end(), locl_cache_tail, node);
 }
 
 } // namespace
@@ -53,7 +55,7 @@ void drop_caches(const TessarySessionHandle *session)
 std::shared_ptr<const StringCache> zorp10::cache_of(const TessarySessionHandle *session)
 {
     const std::lock_guard held(locl_mutex);
-    const auto node = std::ranges::find(locl_cache_tail, session, &locl_cache_node::session);
+    const auto node = std::ranges::find(locl_cache_tail, BodyArguments::callers_record(session), &locl_cache_node::session);
     return mutex_ref_count > 0 && node != locl_cache_tail.end() ? node->cache : nullptr;
 }
 
@@ -89,6 +91,7 @@ TessaryResult trpc_blocking_LOCL_cacheStrings(TessarySessionHandle *handle, Tess
     OwnedArray<char *> keys(&count), values(&count);
     const TessaryResult result = trpc_blocking_LOCL_getTree(handle, keys.out(), values.out(), &count, nullptr);
     if (failed(result) || keys.size() == 0 || values.size() == 0) return result;
-    link({handle, std::make_shared<StringCache>(std::span(keys.begin(), keys.end()), std::span(values.begin(), values.end()))});
+    link({BodyArguments::callers_record(handle),
+          std::make_shared<StringCache>(std::span(keys.begin(), keys.end()), std::span(values.begin(), values.end()))});
     return result;
 }

@@ -36,6 +36,6 @@ TessaryResult trpc_blocking_DL_readBackchannelEvents(TessaryServerHandle *server
                                                      TessaryNBTicket *nbticket)
 {
     Subscription subscription{server_handle, {callback, local_state, nbticket}};
-    return subscribe(server_handle, {{backchannel_data}}, {.reported = true}, trpc_callback_DL_readResultBuffer, &subscription,
-                     nbticket);
+    return subscribe(server_handle, {{backchannel_data}}, {.reported_on = &subscription.subscriber.count()},
+                     trpc_callback_DL_readResultBuffer, &subscription, nbticket);
 }

@@ -18,7 +18,8 @@ char *unless_empty(std::string &text) { return text.empty() ? nullptr : text.dat
 TessaryResult follow_attributes(EventRoute<TessaryAttrEvent> subscription, TessaryNBTicket *ticket)
 {
     return subscribe(subscription.handle, {{attribute_changed}},
-                     {.reported = true, .failed_wait = "trpc_blocking_ATTR_getEvents: nb_block_until_canceled failed\n"},
+                     {.reported_on = &subscription.subscriber.count(),
+                      .failed_wait = "trpc_blocking_ATTR_getEvents: nb_block_until_canceled failed\n"},
                      trpc_callback_ATTR_getEvents, &subscription, ticket);
 }
 
@@ -76,6 +77,7 @@ TessaryResult trpc_blocking_ATTR_getScopeEvents(TessaryServerHandle *server_hand
 {
     EventRoute<TessaryScopeEvent> subscription{server_handle, {callback, local_state, nbticket}};
     return subscribe(server_handle, {{scope_changed}},
-                     {.reported = true, .failed_wait = "trpc_blocking_ATTR_getScopeEvents: nb_block_until_canceled failed\n"},
+                     {.reported_on = &subscription.subscriber.count(),
+                      .failed_wait = "trpc_blocking_ATTR_getScopeEvents: nb_block_until_canceled failed\n"},
                      trpc_callback_ATTR_getScopeEvents, &subscription, nbticket);
 }

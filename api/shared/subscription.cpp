@@ -1,5 +1,7 @@
 #include "api/shared/subscription.h"
 
+#include <atomic>
+
 #include "api/shared/results.h"
 #include "services/call.h"
 
@@ -52,9 +54,25 @@ try {
     tessary_trace1(__FILE__, __LINE__, "an event of class %d is dropped: %s\n", event->code, fault.what());
 }
 
+bool EventCount::add_event() const
+{
+    // The ticket shows the report before report_listening() goes on, and whoever has seen it there expects events to count.
+    const std::atomic_ref early(early_events_);
+    for (int32 so_far = early; so_far != counts_at_once && ticket_.count() == 0;)
+        if (early.compare_exchange_weak(so_far, so_far + 1)) return !ticket_.cancelled();
+    return ticket_.report(1, 0);
+}
+
+void EventCount::report_listening()
+{
+    ticket_.report(1, 0.1F);
+    const int32 early = std::atomic_ref(early_events_).exchange(counts_at_once);
+    if (early > 0) ticket_.report(early, 0);
+}
+
 bool wait_for_cancel(TessaryNBTicket *ticket, const Listening &listening)
 {
-    if (listening.reported) TicketId(ticket).report(1, 0.1F);
+    if (listening.reported_on) listening.reported_on->report_listening();
     const bool waited = nb_block_until_canceled(ticket) == 0;
     if (!waited && listening.failed_wait) std::fputs(listening.failed_wait, stderr);
     return waited;
@@ -64,6 +82,7 @@ TessaryResult subscribe(TessaryServerHandle *handle, Interests interests, const 
                         zorpcore_event_callback callback, void *state, TessaryNBTicket *ticket)
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
+    if (listening.reported_on) listening.reported_on->expect_listening();
     const EventInterest interest(handle, std::move(interests), callback, state, ticket);
     wait_for_cancel(ticket, listening);
     return TESSARY_RESULT_OK;

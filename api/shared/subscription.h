@@ -48,8 +48,27 @@ private:
     TessaryResult result_;
 };
 
+// The count on a subscription's ticket. Where its first 1 says that the subscription listens, events that come earlier are
+// counted after that. They aren't kept waiting for it: that would hold up all events of the connection.
+class EventCount {
+public:
+    explicit EventCount(TessaryNBTicket *ticket) : ticket_(ticket) {}
+
+    const TicketId &ticket() const { return ticket_; }
+    bool add_event() const; // false: the ticket is cancelled
+
+    void expect_listening() { early_events_ = 0; } // before any event can come
+    void report_listening();                       // as count 1 and 0.1 percent, for who mustn't cause events earlier
+
+private:
+    static constexpr int32 counts_at_once = -1;
+
+    TicketId ticket_;
+    mutable int32 early_events_ = counts_at_once; // shared with the event thread
+};
+
 struct Listening {
-    bool reported = false;             // on the ticket, as count 1 and 0.1 percent, for who mustn't cause events earlier
+    EventCount *reported_on = nullptr; // the subscriber's; NULL: nothing tells when it listens
     const char *failed_wait = nullptr; // the line for standard error when there is no ticket to wait for
 };
 
@@ -64,13 +83,14 @@ TessaryResult subscribe(TessaryServerHandle *handle, Interests interests, const 
 template <class Event>
 class Subscriber {
 public:
-    Subscriber(void (*callback)(Event *), TessaryNBTicket *ticket) : plain_(callback), ticket_(ticket) {}
+    Subscriber(void (*callback)(Event *), TessaryNBTicket *ticket) : plain_(callback), count_(ticket) {}
     Subscriber(void (*callback)(Event *, void *), void *state, TessaryNBTicket *ticket)
-        : with_state_(callback), state_(state), ticket_(ticket)
+        : with_state_(callback), state_(state), count_(ticket)
     {
     }
 
-    const TicketId &ticket() const { return ticket_; }
+    const TicketId &ticket() const { return count_.ticket(); }
+    EventCount &count() { return count_; }
 
     void deliver(Event &event) const
     {
@@ -81,19 +101,19 @@ public:
     // Adds 1 to the ticket's count first. After the cancel nothing is delivered.
     void count_and_deliver(Event &event) const
     {
-        if (ticket_.report(1, 0)) deliver(event);
+        if (count_.add_event()) deliver(event);
     }
     // The same, but a callback with a state also gets what comes between the cancel and the end.
     void count_and_deliver_even_late(Event &event) const
     {
-        if (ticket_.report(1, 0) || with_state_) deliver(event);
+        if (count_.add_event() || with_state_) deliver(event);
     }
 
 private:
     void (*plain_)(Event *) = nullptr;
     void (*with_state_)(Event *, void *) = nullptr;
     void *state_ = nullptr;
-    TicketId ticket_;
+    EventCount count_;
 };
 
 // The state of a connection callback that needs no more than the subscriber, and the handle or session that it subscribed with.

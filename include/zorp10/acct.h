@@ -48,7 +48,7 @@ struct TessaryExtendedAccountingEvent {
 
 /* --- Sessions. */
 
-/* Logs in as the connection's user. A cancel doesn't stop it: after -103 the session may be open. */
+/* Logs in as the connection's user. While the connection stands a cancel doesn't stop it: after -103 the session may be open. */
 ZORP_CLIENT TessaryResult ACCT_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -59,7 +59,8 @@ ZORP_REMOTE TessaryResult ACCT_closeSession(TessarySessionHandle *handle, ZORP_T
 /* --- Reading the log. Release each entry with freeTessaryAttributes, then the array with tessary_free. Always give a place
  * for the count: without one you get the array all the same, and can't tell its length. */
 
-/* The whole log in one reply, however long it is. A cancel waits for that reply, so the entries are yours also after -103. */
+/* The whole log in one reply, however long it is. While the connection stands a cancel waits for that reply, so the entries are
+ * yours also after -103. */
 ZORP_CLIENT TessaryResult ACCT_getJobLog(
     TessarySessionHandle *handle,
     ZORP_NEW_ARRAY(TessaryAttributes *, jobLog, num_jobs),
@@ -116,8 +117,8 @@ ZORP_REMOTE TessaryResult ACCT_getJobLogWithSelectedAttributesEx(
  *
  *     TESSARY_RESULT_ITEM_NOT_FOUND              there is no such entry
  *     TESSARY_RESULT_PARAMETER_MAY_NOT_BE_NULL   the text or an output is NULL; the outputs stay as they are
- *     TESSARY_RESULT_PROTOCOL_ERROR              a portion didn't come, although the server reported no failure, or portions
- *                                                kept coming beyond the log's end
+ *     TESSARY_RESULT_PROTOCOL_ERROR              a portion didn't come, although the server reported no failure, or the
+ *                                                server gives the same portion for every offset
  *     TESSARY_RESULT_OFFSET_OUT_OF_RANGE         the log is longer than an offset can count
  *
  * A search that fails on its way leaves NULL and 0. */
@@ -161,7 +162,8 @@ ZORP_REMOTE ZORP_ONCE TessaryResult ACCT_clearJobLog(TessarySessionHandle *handl
 /* --- Events. */
 
 /* Follows the log until the ticket is cancelled, which ends it with -103. Without a ticket it is -1. The ticket's count is
- * 1 once it listens, and grows by 1 with each event, also when the callback is NULL.
+ * 1 once it listens, and grows by 1 with each event, also when the callback is NULL. An event that comes earlier is
+ * delivered at once and counted then.
  *
  * Each new entry is read in the session before it is delivered, so keep the session open, and its handle in place, until
  * the ticket has ended. An entry that can't be read is passed over without a word, and a subscription that the server has
@@ -187,9 +189,9 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult ACCT_getEventsWithSelectedAttributes
     TessaryAttributes *attrs,
     ZORP_REQUIRED ZORP_TICKET);
 
-/* A duplicate keeps an event beyond its callback, until the matching release. It owns its entry and a copy of the server
- * handle, which is good for calls as long as the connection lasts. Better pass NULL as the first argument: a duplicate
- * refuses a handle whose connection is down. The releases take one in any state. */
+/* A duplicate keeps an event beyond its callback, until the matching release. It owns its entry and a server handle, which
+ * is good for calls until then; see "Kept events" in common.h. Better pass NULL as the first argument: a duplicate refuses a
+ * handle whose connection is down. The releases take one in any state. */
 ZORP_COPY TessaryResult ACCT_duplicateTessaryAccountingEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryAccountingEvent **dest,

@@ -39,6 +39,14 @@
  * copy of one. Neither talks to a server, yet unless ZORP_UNCHECKED they refuse a server handle whose connection is down or
  * closed, and then do nothing. So pass NULL for it, which always serves.
  *
+ * Kept events. The copy of a job event or an accounting event has a server handle of its own, which stands for the original, the
+ * handle that was connected. A call through it, or through a session opened with it, is in every way a call on the original: it
+ * follows and changes the same settings, keeps it from being disconnected, and its events name the original. Use it only in
+ * calls, since its fields don't follow. It can't be disconnected or connected (-12). Once the original is disconnected its
+ * calls answer -9 for good (INIT_handleIsValid -12), and they may begin even while another thread disconnects. The handle goes
+ * with its event, and a session opened with it goes on naming it: close such sessions, and let every call through either end,
+ * before you release the event. Copies of all other events share the original itself.
+ *
  * Threads. Any number of threads may call on one server handle at once, and wait for, ask or cancel one ticket. None may
  * begin to use a handle or a ticket while another disconnects or destroys it. Records, lists and outputs have no lock.
  * Callbacks run beside the application's own threads:
@@ -53,7 +61,8 @@
  * for the server's. That one has no result: when it fails the numbers stay as they were, so set them to 0 first.
  *
  * The call trace. With the environment variable ZORP_TRACE set to "stdout", "stderr" or a file's path, every call is written
- * there with its arguments, outputs and result. Passwords and keys never are. Warnings go to standard error in any case, or to
+ * there with its arguments, outputs and result. Parameters that take a password or a key are masked, but a password that is
+ * the value of a setting or an attribute is traced like any other value. Warnings go to standard error in any case, or to
  * tessary_setTraceHook (misc.h). */
 #ifndef ZORP10_COMMON_H
 #define ZORP10_COMMON_H
@@ -69,7 +78,10 @@ typedef uint32_t uint32;
 typedef int64_t int64;
 typedef uint64_t uint64;
 typedef float float32;
-typedef uint8_t boolean; /* 0 is false, everything else true */
+
+/* 0 is false, everything else true. jpeglib.h, which you may want for previews, has another type of this name: include the two
+ * in separate source files. */
+typedef uint8_t boolean;
 
 #define MSWSTDCALL /* the calling convention of callbacks: the usual one */
 
@@ -263,7 +275,7 @@ typedef enum TessaryResult ZORP_INT32_ENUM {
 typedef struct TessaryServerHandle TessaryServerHandle;
 
 /* One connection to one print server; see init.h. Only the library writes it. It is known by its address, so a record that
- * has been copied or moved is no handle. */
+ * you have copied or moved is no handle. */
 struct TessaryServerHandle {
     char *hostname;
     char *username;        /* as the server's directory knows the user; "guest" when none was given */
@@ -282,8 +294,9 @@ struct TessaryServerHandle {
 
 /* A session with one service of a server. The record is yours: the family's open fills it, and its close leaves it as it is.
  * The library keeps no list of sessions, so it neither closes them at a disconnect nor opens them again after a reconnection;
- * whether one outlasts its connection is up to the server. The record points to its server handle: don't use it once that has
- * been released. An open that is cancelled may still have opened one. */
+ * whether one outlasts its connection is up to the server. Once the server has lost it, as in a restart, it must be opened anew;
+ * calls in the old one are refused, mostly with -12. The record points to its server handle: don't use it once that has been
+ * released. An open that is cancelled may still have opened one. */
 typedef struct TessarySessionHandle {
     int32 session_id;
     TessaryServerHandle *server_handle;

@@ -168,8 +168,9 @@ ZORP_CLIENT TessaryResult INIT_connectNonStdWithKey(
     ZORP_OUT TessaryServerHandle *handle,
     ZORP_TICKET);
 
-/* --- Disconnecting. Close sessions first. While other calls run on the handle, subscriptions included, a disconnect answers
- * TESSARY_RESULT_BUSY and changes nothing. A connection that has broken still wants its disconnect. */
+/* --- Disconnecting. Close sessions first. While other calls run on the handle, subscriptions and calls through the handles of
+ * kept events (common.h) included, a disconnect answers TESSARY_RESULT_BUSY and changes nothing. A kept event's handle itself
+ * is refused with -12. A connection that has broken still wants its disconnect. */
 
 /* Closes and releases a handle that the library allocated. For an automatic connection it also ends the connect call and
  * destroys its ticket. */
@@ -269,8 +270,9 @@ ZORP_LOCAL TessaryResult INIT_copyNBInputBuffers(TessaryServerHandle *handle, bo
  * calls and the sizes of messages stay visible. If the server refuses this or INIT_unencrypt, nothing changes.
  *
  * Without it only logins, passwords and keys are enciphered, and AUTH_analyzePasswordEx sends even its password plain,
- * unless the connection has TLS. Either way the cipher keeps out those who listen, not an impostor: only TLS ("/ssl";
- * "/sslopt" falls back to none) proves who the server is. */
+ * unless the connection has TLS. A password that is the value of a setting or an attribute is sent like any other value.
+ * Either way the cipher keeps out those who listen, not an impostor: only TLS ("/ssl"; "/sslopt" falls back to none) proves
+ * who the server is. */
 ZORP_CLIENT TessaryResult INIT_encrypt(TessaryServerHandle *handle, ZORP_TICKET);
 
 ZORP_CLIENT TessaryResult INIT_unencrypt(TessaryServerHandle *handle, ZORP_TICKET);

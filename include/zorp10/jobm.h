@@ -189,7 +189,7 @@ ZORP_LOOKUPS(TessaryPreflightAction);
  *   PAGE_COMMITTED, SHEET_FED,
  *   DOCUMENT_PAGE_PRINTED          page_number, attributes
  * A number that doesn't apply is -1, in the initial list 0. device_index is 0 where none is known, and attributes is NULL in
- * place of an empty list. */
+ * place of an empty list; only an INITIAL event can carry either. */
 struct TessaryJobEvent {
     TessaryJobEventType event_type;
     char *JobID;
@@ -412,8 +412,8 @@ ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getFilteredEvents2(
     void * local_state,
     ZORP_TICKET);
 
-/* Keeps an event beyond its callback. Unlike those of the other events here, the copy owns a copy of the server handle, which
- * is good for calls as long as the connection lasts and is released with it. */
+/* Keeps an event beyond its callback. Unlike those of the other events here, the copy has a server handle of its own, which
+ * is good for calls until the event is released; see "Kept events" in common.h. */
 ZORP_COPY TessaryResult JOBM_duplicateTessaryJobEvent(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_INOUT TessaryJobEvent **dest,

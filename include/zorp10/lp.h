@@ -8,7 +8,8 @@
  *     LP_closeSession
  *
  * A name that the server doesn't know gives TESSARY_RESULT_LP_NOT_FOUND, one that is taken TESSARY_RESULT_LP_EXISTS. A
- * cancel doesn't stop an operation that makes several calls: it runs to its end, and only then answers -103.
+ * cancel doesn't stop an operation that makes several calls: it runs to its end, and only then answers -103. So a
+ * cancelled call may have brought an output, which is yours to release.
  *
  * Sections: sessions, lists, whole records, single settings, all settings in one call, helpers without a server, events,
  * versions. */

@@ -25,6 +25,8 @@
  *  - The event is only lent to the callback. That may cancel the ticket, but must not wait for it or destroy it. It may make
  *    calls, except those that wait for events of the same connection, such as FT_streamFile and the waits for a job.
  *  - A lost connection doesn't end it. On an automatic one it goes on after the reconnection, without the events in between.
+ *    But one that reads through its session (the job log's, the logical printers') goes silent when the server has lost that
+ *    session, as in a restart: only what needs no read, such as a deletion, still comes. Begin it again in a new session.
  *
  * To quit, whether the server is there or not: NB_cancel every ticket, then NB_destroy each, close the sessions and disconnect. A
  * cancelled call whose connection is down, or goes down later, ends with -103 within five seconds. Until then it may still wait

@@ -418,7 +418,8 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfo(
     ZORP_INOUT TessaryServerHandle *server_handle,
     TessaryServerStatusInfo *info);
 
-/* New messages as they come. */
+/* New messages as they come. For each event of the handle's other subscriptions this one writes a line to standard error. To
+ * avoid that, give it a connection of its own, or take the lines with tessary_setTraceHook (misc.h). */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStatusEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerStatusInfoEvent *),
@@ -452,8 +453,7 @@ ZORP_RELEASE TessaryResult SERVER_freeTessaryServerStatusInfoEvent(
  *
  * First it lists all jobs: the ticket counts them, and its percentage climbs to 98. At 99 comes the first report, also
  * after a cancel, and also if the listing broke off. Then one follows whenever a job is deleted or changes its size or its
- * category, even if the totals stay the same. What changes while the connection is lost is missed; subscribe anew then. If
- * an automatic connection is lost before the first report, even a cancel waits for it, within the handle's timeout.
+ * category, even if the totals stay the same. What changes while the connection is lost is missed; subscribe anew then.
  *
  * It ends before its cancel, with the reason, only when it can't follow the jobs. The callback may be NULL. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getStorageInfoEventsEx(
@@ -487,8 +487,8 @@ ZORP_REMOTE TessaryResult SERVER_setSystemDate(
     int32 year,
     ZORP_TICKET);
 
-/* With four digits: 2000 is added to a server's year below 70, and 1900 to any other. A reply without a usable year is
- * TESSARY_RESULT_PROTOCOL_ERROR. */
+/* With four digits: 2000 is added to a server's year below 70, and 1900 to any other. A reply without a usable year, or
+ * without the month or day that you ask for, is TESSARY_RESULT_PROTOCOL_ERROR. */
 ZORP_CLIENT TessaryResult SERVER_getSystemDate_4DY(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT int32 *month,
@@ -524,8 +524,8 @@ ZORP_REMOTE TessaryResult SERVER_setSystemTime(
     int32 minute,
     ZORP_TICKET);
 
-/* Seconds since 1970, and microseconds. For an older server they are the low 32 bits of its epoch_time, and 0. A cancel
- * doesn't cut the call short. */
+/* Seconds since 1970, and microseconds. For an older server they are the low 32 bits of its epoch_time, and 0. While the
+ * connection stands a cancel doesn't cut the call short. */
 ZORP_CLIENT TessaryResult SERVER_getTimeOfDay(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT uint32 *tv_sec,
@@ -638,8 +638,9 @@ ZORP_REMOTE TessaryResult SERVER_setSystemTimezone(
     int32 dst,
     ZORP_TICKET);
 
-/* Sets a listed zone with the daylight-saving setting 0, even one that has daylight-saving time, and with 1 only if that
- * fails. uses_dst is its dst_option, whichever was accepted. To choose the setting, use SERVER_setSystemTimezone. */
+/* Sets a listed zone with the daylight-saving setting 0, even one that has daylight-saving time, and with 1 only if the
+ * server refuses that; after -3, -9, -10, -12 or -102 it may have been set. uses_dst is its dst_option, whichever was accepted.
+ * To choose the setting, use SERVER_setSystemTimezone. */
 ZORP_CLIENT TessaryResult SERVER_setTimezoneBySystemName(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *system_name,

@@ -1,7 +1,12 @@
 // What services of the print server, and tests against it, are made of.
 #include "server_test.h"
 
+#include "connecting.h"
 #include "layers.h"
+
+extern "C" {
+#include "examples/print_server.h"
+}
 
 using namespace printserver;
 using testing::ElementsAre;
@@ -71,6 +76,20 @@ TEST_F(Services, TellWhatIsLeftBehind)
     }
     files.close();
     EXPECT_EQ(left_behind(), "");
+}
+
+TEST(TheProgram, TakesNoSessionOfAnotherStartForItsOwn)
+{
+    TessaryServerHandle *servers[2]{};
+    TessarySessionHandle jobs[2]{};
+    for (const int start : {0, 1}) {
+        ASSERT_EQ(Connect{.port = start_print_server()}(&servers[start]), TESSARY_RESULT_OK);
+        ASSERT_EQ(DL_openSession(servers[start], "hold", "Menu", "ann", &jobs[start], nullptr), TESSARY_RESULT_OK);
+    }
+    TessarySessionHandle old{jobs[0].session_id, servers[1]};
+    EXPECT_EQ(DL_cancel(&old, nullptr), TESSARY_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(DL_closeSession(&jobs[1], nullptr), TESSARY_RESULT_OK);
+    for (TessaryServerHandle *const server : servers) INIT_disconnect(server, nullptr);
 }
 
 TEST(Sweeps, FailEachRequestOnceAndNeverDamageATransfer)

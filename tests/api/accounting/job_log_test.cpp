@@ -84,13 +84,14 @@ TEST_F(JobLogs, HaveCountersForEachDevice)
 
 TEST(JobLogRequests, ThatDeleteAreNeverSentTwice)
 {
-    sweep({Fault::cut_after_work}, {.automatic = true}, [](Round &round) {
+    sweep(cuts + restarts + lost_answers, {.automatic = true}, [](Round &round) {
         AccountingSession session(round.handle);
         const TessaryResult result = round.disturb([&] {
             const TessaryResult deleted = ACCT_deleteLastJobs(session, 2, nullptr);
             return deleted != TESSARY_RESULT_OK ? deleted : ACCT_clearJobLog(session, nullptr);
         });
-        EXPECT_EQ(result, round.failed.empty() ? TESSARY_RESULT_OK : TESSARY_RESULT_CONNECTION_FAILED);
+        const TessaryResult lost = round.fault == Fault::late_reply ? TESSARY_RESULT_TIMEOUT : TESSARY_RESULT_CONNECTION_FAILED;
+        EXPECT_EQ(result, round.failed.empty() ? TESSARY_RESULT_OK : lost);
         EXPECT_EQ(round.server.log("ACCT_deleteLastJobs").size(), 1U);
         EXPECT_LE(round.server.log("ACCT_clearJobLog").size(), 1U);
     });

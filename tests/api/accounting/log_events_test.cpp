@@ -1,6 +1,7 @@
 // Following the job log.
 #include "accounting_stage.h"
 #include "comes_true.h"
+#include "protocol.h"
 
 using namespace printserver;
 using testing::ElementsAre;
@@ -142,6 +143,21 @@ TEST_F(LogEvents, AreReadByIndexOnlyWhenThePayloadHoldsANumber)
         EXPECT_EQ(reads[0].arguments[0].number, 1);
         EXPECT_EQ(reads[0].arguments[1].number, index ? static_cast<int64>(*index) : -7);
     }
+}
+
+TEST_F(LogEvents, CountOnlyOnceAllInterestsStand)
+{
+    const std::string interest(zorpcore::protocol::interest_call);
+    server.bend(interest, {.hold = true, .after = 1});
+    ASSERT_EQ(ACCT_getEventsWithSelectedAttributes(session, events.take, &events, nullptr, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_interest(JobLog::entry_added));
+    log.add(entry("1"));
+    log.add(entry("2"));
+    EXPECT_THAT(events.wait_for(2), ElementsAre(Heard{added, entry("1"), 0, 1}, Heard{added, entry("2"), 1, 2}));
+    EXPECT_EQ(count_of(ticket), 0);
+
+    server.release(interest);
+    EXPECT_TRUE(counts_to(ticket, 3));
 }
 
 TEST_F(LogEvents, TakeAnEmptyListForASelection)

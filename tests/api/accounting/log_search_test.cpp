@@ -20,6 +20,14 @@ Log fill(JobLog &log, int length)
     return of_job;
 }
 
+// With one entry of the job among absent ones, which are quickly sent.
+Answer full_portion(const char *job)
+{
+    std::vector entries(1000, Value::none());
+    entries[500] = Attributes{{"ID", job}}.to_value();
+    return reply_of(TESSARY_RESULT_OK, 1000, std::move(entries));
+}
+
 class LogSearch : public AccountingTest {
 protected:
     TessaryResult search(const char *job, TessaryNBTicket *ticket = nullptr)
@@ -95,7 +103,8 @@ TEST_F(LogSearch, SucceedsOnlyWhenItHasSeenTheLogsEnd)
         {"the end, with an entry", reply_of(TESSARY_RESULT_OFFSET_OUT_OF_RANGE, 1, {match}), TESSARY_RESULT_OK, 3},
         {"a failure, with an entry", reply_of(TESSARY_RESULT_BUSY, 1, {match}), TESSARY_RESULT_BUSY, 0},
         {"no reply", Answer::only(0), TESSARY_RESULT_PROTOCOL_ERROR, 0},
-        {"an absent array, which is an empty one", Answer::result(0), TESSARY_RESULT_OK, 2},
+        {"neither count nor array", Answer::result(0), TESSARY_RESULT_PROTOCOL_ERROR, 0},
+        {"an absent array, which is an empty one", Answer::with(to_values(0, 0, std::nullopt)), TESSARY_RESULT_OK, 2},
         {"only a count", Answer::with(to_values(0, 500, std::nullopt)), TESSARY_RESULT_PROTOCOL_ERROR, 0},
     };
     for (const auto &one : cases) {
@@ -115,9 +124,27 @@ TEST_F(LogSearch, SucceedsOnlyWhenItHasSeenTheLogsEnd)
 
 TEST_F(LogSearch, GivesUpOnAServerThatIgnoresTheOffset)
 {
-    fill(log, 1000);
-    server.bend(portion_read, {.answer = reply_of(TESSARY_RESULT_OK, 1000, std::vector(1000, Value::none())), .times = 500});
+    server.bend(portion_read, {.answer = full_portion("7"), .times = 500});
     EXPECT_EQ(search("7"), TESSARY_RESULT_PROTOCOL_ERROR);
+}
+
+TEST_F(LogSearch, ReadsALongLogByPortionsAloneHoweverEqualTheyAre)
+{
+    constexpr int portions = 102;
+    for (const int with_the_job : {99, 101}) {
+        SCOPED_TRACE(with_the_job);
+        server.teach(portion_read, [=](const Received &call) {
+            const int64 portion = call.arguments.at(1).number / 1000;
+            if (portion >= portions) return Answer::result(TESSARY_RESULT_OFFSET_OUT_OF_RANGE);
+            return full_portion(portion == with_the_job ? "7" : "8");
+        });
+        server.forget();
+        EXPECT_EQ(search("7"), TESSARY_RESULT_OK);
+        EXPECT_EQ(read.take().size(), 1U);
+        const int in_doubt = with_the_job >= 100; // after a hundred equal ones
+        EXPECT_EQ(std::ssize(server.log(portion_read)), portions + 1 + in_doubt);
+        EXPECT_EQ(server.log().size(), server.log(portion_read).size());
+    }
 }
 
 TEST_F(LogSearch, FindsNothingInALogThatIsSaidToBeEmpty)
@@ -157,15 +184,17 @@ TEST_F(LogSearch, RunsToItsEndDespiteACancel)
     EXPECT_EQ(read.take(), expected);
 }
 
-TEST(LogSearches, StartAgainAfterALostConnection)
+TEST(LogSearches, FindAllOrNothingAndStartAgainAfterALostConnection)
 {
-    sweep({Fault::cut_after_work}, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
-        const Log expected = fill(round.server.job_log, 2001);
+    sweep(all_faults, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
+        const Log all = fill(round.server.job_log, 2001);
         AccountingSession session(round.handle);
         EntriesRead read;
-        EXPECT_EQ(round.disturb([&] { return ACCT_searchLogByJobID(session, "7", &read.array, &read.count, nullptr); }),
-                  TESSARY_RESULT_OK);
-        EXPECT_EQ(read.take(), expected);
+        const TessaryResult result =
+            round.run([&](auto *ticket) { return ACCT_searchLogByJobID(session, "7", &read.array, &read.count, ticket); });
+        EXPECT_EQ(read.take(), result == TESSARY_RESULT_OK ? all : Log{});
+        if (!round.failed.empty() && !round.is_among(cuts)) return;
+        EXPECT_EQ(result, TESSARY_RESULT_OK);
         EXPECT_EQ(round.server.log(portion_read).size(), 3 + (round.failed.empty() ? 0 : round.requests.size()));
     });
 }

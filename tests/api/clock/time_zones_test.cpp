@@ -74,6 +74,25 @@ TEST_F(TimeZones, AZoneIsSetWithoutDaylightSavingFirstAndReportsItsListedOption)
     }
 }
 
+TEST(TimeZoneSweep, OnlyARefusalTurnsDaylightSavingOn)
+{
+    sweep(all_faults, {.automatic = true}, [](Round &round) {
+        round.server.clock.set_zones({{"UTC"}, {"Eastern", 300, true}});
+        const TessaryResult result =
+            round.run([&](auto *ticket) { return SERVER_setTimezoneByJavaName(round.handle, "EST", nullptr, ticket); });
+        if (round.is_among(cuts + restarts + Faults{Fault::none})) {
+            EXPECT_EQ(result, TESSARY_RESULT_OK);
+        }
+        if (result != TESSARY_RESULT_OK) return;
+
+        char *name = nullptr;
+        int32 setting = -1;
+        EXPECT_EQ(SERVER_getSystemTimezone(round.handle, &name, &setting, nullptr), TESSARY_RESULT_OK);
+        EXPECT_EQ(taken(name), "Eastern");
+        EXPECT_EQ(setting, round.fault == Fault::refusal);
+    });
+}
+
 TEST_F(TimeZones, WithoutAListNothingElseIsAsked)
 {
     const auto one = [](Value element) { return Value::array({std::move(element)}); };

@@ -229,6 +229,17 @@ TEST_F(Connections, TryAgainUntilNothingCanChange)
     EXPECT_EQ(attempts({.username = "ann", .password = "wrong", .tries = 0}), 1u);
 }
 
+// Taken for an empty list, it would make every RIP wait for a new job that this server may never make.
+TEST_F(Connections, AreNotBuiltOnAFeatureListThatNeverCame)
+{
+    for (const Answer &answer : {Answer::only(0), Answer::result(TESSARY_RESULT_OK)}) {
+        server.bend("FEAT_getFeatureList", {.answer = answer, .times = 1});
+        EXPECT_EQ(try_to_connect({}), TESSARY_RESULT_CONNECTION_FAILED);
+    }
+    server.set_features({});
+    EXPECT_EQ(try_to_connect({}), TESSARY_RESULT_OK);
+}
+
 // What the full kinds ask for.
 class FullConnections : public Connections {
 protected:

@@ -206,4 +206,22 @@ TEST(LookupSweep, OutlastsAReconnection)
     });
 }
 
+// What a cache lacks is fetched text by text, and each fetch would wait for the server.
+TEST(LookupSweep, EndsWithItsCancelWhenTheServerHasGone)
+{
+    sweep({Fault::gone}, {.automatic = true}, [](Round &round) {
+        round.server.localisation.add_samples();
+        TextSession session(round.handle, "de_DE");
+        session.cache();
+        char unknown[] = "unknown";
+        std::vector<char *> keys(12, unknown);
+        auto count = static_cast<int32>(keys.size());
+        char **texts = nullptr;
+        const TessaryResult result =
+            round.run([&](auto *ticket) { return LOCL_getStrings(session, keys.data(), &texts, &count, ticket); });
+        EXPECT_EQ(result, round.failed.empty() ? TESSARY_RESULT_OK : TESSARY_RESULT_CANCELED);
+        freeStringList(texts, count);
+    });
+}
+
 } // namespace
