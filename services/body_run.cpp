@@ -53,6 +53,13 @@ void forbid_any_repetition()
     for (BodyRun *run = caller.run; run; run = run->outer_) run->repeatable_ = false;
 }
 
+void keep_for_repetition(std::shared_ptr<void> thing)
+{
+    BodyRun *outermost = caller.run;
+    while (outermost && outermost->outer_) outermost = outermost->outer_;
+    if (outermost) outermost->kept_ = std::move(thing);
+}
+
 const Caller &Caller::current() { return caller; }
 
 OnBehalfOf::OnBehalfOf(const Caller &other) : before_(caller) { caller = other; }

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <thread>
@@ -34,6 +35,7 @@ public:
 private:
     friend void forbid_repetition();
     friend void forbid_any_repetition();
+    friend void keep_for_repetition(std::shared_ptr<void> thing);
 
     using Clock = std::chrono::steady_clock;
 
@@ -42,6 +44,7 @@ private:
     const std::thread::id thread_ = std::this_thread::get_id();
     bool went_out_ = false;
     std::atomic<bool> repeatable_ = true;
+    std::shared_ptr<void> kept_;
 
     std::mutex outage_lock_;
     std::atomic<const TessaryServerHandle *> down_ = nullptr; // first found so after the cancel

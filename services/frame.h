@@ -7,6 +7,7 @@
 #include <bit>
 #include <cstdio>
 #include <cstring>
+#include <memory>
 #include <span>
 #include <tuple>
 #include <type_traits>
@@ -181,6 +182,10 @@ Slot clocked(const Operation &, const Slot *arguments); // the retry layer of an
 bool request_went_out();      // since the body started, a call marked as not to be repeated reached the wire
 void forbid_repetition();     // whatever the result, this body isn't run again for this call
 void forbid_any_repetition(); // nor is any that it works for, up to the application's call
+// It lives until the application's call ends, or something else is kept for that.
+void keep_for_repetition(std::shared_ptr<void> thing);
+// For a body that waits for something other than its server: true when its calls would now give up their wait for the connection.
+bool is_given_up(TessaryServerHandle *handle);
 
 // From typed C functions to slots and back.
 template <class Result, class... Arguments>

@@ -80,6 +80,13 @@ private:
 
 } // namespace
 
+bool is_given_up(TessaryServerHandle *handle)
+{
+    if (!handle || state_of(handle) == TESSARY_RESULT_OK) return false;
+    const BodyRun as_a_call{TicketId()};
+    return Outage(as_a_call, handle, CallTerms::of(handle)).is_too_long();
+}
+
 Slot retry_layer(const Operation &operation, const Slot *arguments)
 {
     TessaryServerHandle *const handle = operation.unchecked ? nullptr : connection_of(operation, arguments);

@@ -62,6 +62,7 @@ struct Variable {
     bool original = false;
     bool carrier = false;
     bool required = false;
+    bool omissible = false;
     bool whole = false;
     bool wide = false;
 

@@ -365,6 +365,7 @@ private:
             if (!array.count || (rebuild_ && !array.length)) continue;
             if (const Output *const count = count_of(array)) {
                 if (!array.target && !array.length) continue; // nobody has asked for it
+                if (array.token.omissible && !array.sent) continue;
                 if (std::max<int64>(at<int32>(count->value.data()), 0) != array.length) return false;
             } else {
                 Output told{.token = {.kind = Kind::int32}, .target = array.count, .there = true};

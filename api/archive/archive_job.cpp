@@ -3,6 +3,7 @@
 #include "api/archive/directory.h"
 #include "api/archive/encodings.h"
 #include "api/archive/progress.h"
+#include "api/shared/outcome.h"
 #include "api/shared/paths.h"
 #include "api/shared/session.h"
 #include "services/call.h"
@@ -25,8 +26,8 @@ public:
 
     Archived run()
     {
-        const bool title_is_utf8 = speaks_utf8(session_->server_handle) && !order_.utf8_path;
-        TessaryResult result = order_.to_client ? copy_to_client(title_is_utf8) : copy_on_server();
+        const Utf8Texts utf8 = ask_for_utf8(session_->server_handle);
+        TessaryResult result = order_.to_client ? copy_to_client(order_.utf8_path ? Utf8Texts() : utf8) : copy_on_server();
         if (!failed(result)) result = conclude();
         return {result, std::move(prepared_.archive_name), std::move(directory_)};
     }
@@ -35,15 +36,19 @@ private:
     TessaryResult copy_on_server()
     {
         forbid_repetition();
-        return run_step(ticket_, {.window = whole_progress},
-                        [&](TessaryNBTicket *inner) { return prepared_.request(session_, job_id_, order_, inner); });
+        const TessaryResult result = run_step(ticket_, {.window = whole_progress}, [&](TessaryNBTicket *inner) {
+            return prepared_.request(session_, job_id_, order_, inner);
+        });
+        return with_output(result, prepared_.is_answered());
     }
 
-    TessaryResult copy_to_client(bool title_is_utf8)
+    TessaryResult copy_to_client(const Utf8Texts &utf8)
     {
         if (const TessaryResult prepared = prepared_.request(session_, job_id_, order_); failed(prepared)) return prepared;
         if (!prepared_.has_file_list()) return TESSARY_RESULT_PROTOCOL_ERROR;
-        const Text converted = title_in_utf8(session_->server_handle, prepared_.title(), title_is_utf8);
+        Text converted;
+        const TessaryResult titled = title_in_utf8(session_->server_handle, prepared_.title(), utf8, converted);
+        if (failed(titled)) return titled;
         Session transfers(session_->server_handle, FT_openSession, FT_closeSession);
         if (failed(transfers.result())) return transfers.result();
         return make_directory(transfers, converted ? converted.get() : prepared_.title());
@@ -76,6 +81,7 @@ private:
         const Measured measured = measure(transfers, files);
         if (failed(measured.result)) return measured.result;
         ByteProgress progress(ticket_, measured.total, order_.progress_end);
+        const WholeAnswers whole; // the copies may become the only ones
         for (const Preparation::File &file : files) {
             const auto path = path_in(directory, file.name, "");
             if (!path) return TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
@@ -105,12 +111,15 @@ private:
     TessaryResult conclude_with_workaround()
     {
         if (const TessaryResult finalized = finalize(false, directory_); failed(finalized)) return finalized;
-        trpc_blocking_JOBM_performActionForSingleJob(session_, TESSARY_JOBACTION_REMOVE_RASTER, job_id_, nullptr);
-        TessaryResult result = Preparation().request(session_, job_id_, {.folder = server_folder});
+        const TessaryResult removed =
+            trpc_blocking_JOBM_performActionForSingleJob(session_, TESSARY_JOBACTION_REMOVE_RASTER, job_id_, nullptr);
+        Preparation on_server;
+        TessaryResult result = on_server.request(session_, job_id_, {.folder = server_folder});
+        result = with_output(result, on_server.is_answered());
         if (!failed(result)) result = JOBM_setJobAttribute(session_, job_id_, on_client_key, "yes", nullptr);
         if (!failed(result)) result = record_utf8_path(session_, job_id_, directory_);
         if (!failed(result)) result = JOBM_setJobAttribute(session_, job_id_, path_key, directory_.c_str(), nullptr);
-        return result;
+        return first_failure(result, failure_if_unknown(removed)); // last, since the job needs the way to its archive anyhow
     }
 
     TessaryResult finalize(bool to_client, const std::string &path)

@@ -1,10 +1,13 @@
 // The operations that archive a job, and what they do about containers.
+#include <unordered_map>
+
 #include "api/archive/archive_job.h"
 #include "api/archive/child_list.h"
 #include "api/archive/container.h"
 #include "api/jobs/single_job.h"
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
+#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;
@@ -39,18 +42,18 @@ TessaryResult archive_one(TessarySessionHandle *session, const char *job_id, con
 }
 
 // A full archive takes the job away, and its container is to keep it.
-TessaryResult archive_without_children(TessarySessionHandle *session, const char *job_id, const ArchiveOrder &order,
-                                       char **archive_name, TessaryNBTicket *ticket)
+TessaryResult archive_without_children(TessarySessionHandle *session, const char *job_id, ContainerContents &contents,
+                                       const ArchiveOrder &order, char **archive_name, TessaryNBTicket *ticket)
 {
-    bool is_child = false;
     if (order.full)
-        if (const TessaryResult read = read_membership(session, job_id, is_child); failed(read)) return read;
-    if (!is_child) return archive_one(session, job_id, order, archive_name, ticket);
+        if (const TessaryResult read = read_membership(session, job_id, contents); failed(read)) return read;
+    if (!order.full || !contents.is_child) return archive_one(session, job_id, order, archive_name, ticket);
 
     forbid_repetition();
     char duplicate[job_id_size] = "";
     if (const TessaryResult made = JOBM_duplicateJob(session, job_id, duplicate, nullptr); failed(made)) return made;
-    return *duplicate ? archive_one(session, duplicate, order, archive_name, ticket) : TESSARY_RESULT_PROTOCOL_ERROR;
+    if (!*duplicate || are_equal(duplicate, job_id)) return TESSARY_RESULT_PROTOCOL_ERROR;
+    return archive_one(session, duplicate, order, archive_name, ticket);
 }
 
 TessaryResult archive_container(TessarySessionHandle *session, const char *job_id, const ContainerContents &contents,
@@ -69,10 +72,15 @@ TessaryResult archive_container(TessarySessionHandle *session, const char *job_i
     if (const TessaryResult result = archive_into(order.folder, job_id, archive_name); failed(result)) return result;
     const std::string folder = order.to_client ? with_slash(order.folder) + *archive_name : order.folder;
     ChildList list;
+    std::unordered_map<std::string_view, Text> names;
     for (const std::string &child : contents.children) {
-        Text name;
-        if (const TessaryResult result = archive_into(folder, child.c_str(), name.out()); failed(result)) return result;
-        if (order.to_client) list.push_back({child, name.get()});
+        // A batch list may name a job twice. Its second archive would be made after its data has gone.
+        const auto [name, is_new] = names.try_emplace(child);
+        if (!is_new)
+            progress.pass_over();
+        else if (const TessaryResult result = archive_into(folder, child.c_str(), name->second.out()); failed(result))
+            return result;
+        if (order.to_client) list.push_back({child, name->second.get()});
     }
     return order.to_client ? write_child_list(folder + '/', list) : TESSARY_RESULT_OK;
 }
@@ -109,7 +117,7 @@ TessaryResult trpc_blocking_JOBM_archiveJob2(TessarySessionHandle *session, cons
     if (!archive_name || !is_sound(order)) return TESSARY_RESULT_BAD_PARAM;
     ContainerContents contents;
     if (const TessaryResult read = read_children(session, job_id, contents); failed(read)) return read;
-    return contents.children.empty() ? archive_without_children(session, job_id, order, archive_name, nbticket)
+    return contents.children.empty() ? archive_without_children(session, job_id, contents, order, archive_name, nbticket)
                                      : archive_container(session, job_id, contents, order, archive_name, nbticket);
 }
 

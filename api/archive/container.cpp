@@ -5,8 +5,8 @@
 #include "api/archive/progress.h"
 #include "api/containers/contents.h"
 #include "api/jobs/single_job.h"
-#include "api/shared/texts.h"
 #include "api/shared/outcome.h"
+#include "api/shared/texts.h"
 #include "services/call_terms.h"
 
 namespace zorp10::archive {
@@ -15,20 +15,26 @@ namespace {
 using containers::child_key;
 using containers::container_key;
 
-// A lack of memory, on either side, and the refusal of a session that has ended say nothing about the job.
-TessaryResult unless_refused(TessaryResult result)
+// With a list to fall back on, silence does no harm.
+JobValue read_again(TessarySessionHandle *session, const char *job_id, const ContainerContents &contents, const char *key)
 {
-    const bool is_unknown = is_out_of_reach(result) || result == TESSARY_RESULT_PROTOCOL_ERROR ||
-                            result == TESSARY_RESULT_SYSTEM_ERROR || result == TESSARY_RESULT_INVALID_HANDLE;
-    return is_unknown ? result : TESSARY_RESULT_OK;
+    if (!contents.is_listed) return job_value(session, job_id, key);
+    Text text;
+    const TessaryResult result = JOBM_getJobAttribute(session, job_id, key, text.out(), nullptr);
+    return {result, failed(result) ? nullptr : std::move(text)};
 }
 
-void add_children(ContainerContents &contents, const containers::Children &children)
+ContainerContents contents_of(const TessaryAttributes *attributes, const containers::Children &children)
 {
+    ContainerContents contents;
+    if (const char *const type = value_of(attributes, container_key)) contents.type = type;
     for (const containers::Child &child : children) {
         contents.children.push_back(child.id);
         contents.tags.push_back(child.tag);
     }
+    contents.is_child = value_of(attributes, child_key) != nullptr;
+    contents.is_listed = true;
+    return contents;
 }
 
 // A repeated tag names the last of its children.
@@ -56,34 +62,39 @@ TessaryResult merge_again(TessarySessionHandle *session, const char *container, 
 TessaryResult read_children(TessarySessionHandle *session, const char *job_id, ContainerContents &contents)
 {
     containers::Contents found;
-    contents.refusal = found.read(session, job_id);
-    if (failed(contents.refusal)) return unless_refused(contents.refusal);
+    const TessaryResult listed = found.read(session, job_id);
+    if (is_unknown(listed)) return listed;
+    if (failed(listed)) {
+        const auto [result, type] = job_value(session, job_id, container_key);
+        return type ? listed : failure_if_unknown(result);
+    }
     if (!found.attributes) return TESSARY_RESULT_PROTOCOL_ERROR; // every job has some
     found.find_children();
-    add_children(contents, found.children);
+    contents = contents_of(found.attributes.get(), found.children);
     return TESSARY_RESULT_OK;
 }
 
 TessaryResult read_type(TessarySessionHandle *session, const char *job_id, ContainerContents &contents)
 {
-    const auto [result, type] = job_value(session, job_id, container_key);
-    contents.type = type ? type.get() : "";
-    return unless_refused(result);
+    if (!contents.is_listed) return TESSARY_RESULT_OK; // read_children has just asked, and there is none
+    const auto [result, type] = read_again(session, job_id, contents, container_key);
+    if (type) contents.type = type.get();
+    return failure_if_unknown(result);
 }
 
-TessaryResult read_membership(TessarySessionHandle *session, const char *job_id, bool &is_child)
+TessaryResult read_membership(TessarySessionHandle *session, const char *job_id, ContainerContents &contents)
 {
-    const auto [result, container] = job_value(session, job_id, child_key);
-    is_child = container.get() != nullptr;
-    return unless_refused(result);
+    const auto [result, container] = read_again(session, job_id, contents, child_key);
+    if (container) contents.is_child = true;
+    return failure_if_unknown(result);
 }
 
+// A tag without a value is no child, and the file has an empty text for it.
 ContainerContents contents_in(const TessaryAttributes *attributes)
 {
-    ContainerContents contents;
-    if (const char *const type = value_of(attributes, container_key)) contents.type = type;
-    add_children(contents, containers::children_in(attributes).value_or(containers::Children()));
-    return contents;
+    containers::Children children = containers::children_in(attributes).value_or(containers::Children());
+    std::erase_if(children, [](const containers::Child &child) { return is_blank(child.id); });
+    return contents_of(attributes, children);
 }
 
 TessaryResult rebuild(TessarySessionHandle *session, const ContainerContents &contents, const char *container, Ids children)
@@ -92,24 +103,22 @@ TessaryResult rebuild(TessarySessionHandle *session, const ContainerContents &co
     TessaryResult result = TESSARY_RESULT_OK;
     for (const std::string &child : children)
         result = first_failure(result, JOBM_setJobAttribute(session, child.c_str(), child_key, container, nullptr));
-    JOBM_setJobAttribute(session, container, container_key, nullptr, nullptr); // or the server would merge the two lists
+    // Or the server would merge the two lists. The new one is written whatever has become of the old.
+    result = first_failure(result, failure_if_unknown(JOBM_setJobAttribute(session, container, container_key, nullptr, nullptr)));
     result = first_failure(result, JOBM_setJobAttributes(session, container, list.get(), nullptr));
     if (containers::type_named(contents.type.c_str()) != TESSARY_CJTYPE_MERGE_DOC) return result;
     return first_failure(result, merge_again(session, container, contents.children, std::move(children)));
 }
 
-// The operation fails at once while the connection is down. Its retry layer waits for it.
 TessaryResult clear_attribute(TessarySessionHandle *session, const char *job_id, const char *key)
 {
-    const TessaryResult result = JOBM_setJobAttribute(session, job_id, key, nullptr, nullptr);
-    if (result != TESSARY_RESULT_CONNECTION_FAILED) return result;
-    const CallTerms terms(session->server_handle, {.seconds = patience_of(session->server_handle)});
-    return trpc_retry_trpc_blocking_JOBM_setJobAttribute(session, job_id, key, nullptr, nullptr);
+    const CallTerms terms(session->server_handle, {.insists = true});
+    return JOBM_setJobAttribute(session, job_id, key, nullptr, nullptr);
 }
 
 TessaryResult set_free(TessarySessionHandle *session, const char *job_id)
 {
-    return is_blank(job_id) ? TESSARY_RESULT_OK : clear_attribute(session, job_id, child_key);
+    return is_blank(job_id) ? TESSARY_RESULT_OK : failure_if_unknown(clear_attribute(session, job_id, child_key));
 }
 
 TessaryResult ContainerProgress::next_job(const std::function<TessaryResult(TessaryNBTicket *)> &start)
@@ -121,6 +130,12 @@ TessaryResult ContainerProgress::next_job(const std::function<TessaryResult(Tess
     const TessaryResult result = run_step(caller_, {.window = window, .heeds_cancel = false}, start);
     TicketId(caller_).report(1, window.to);
     return result;
+}
+
+void ContainerProgress::pass_over()
+{
+    ++ended_;
+    TicketId(caller_).report(1, percent());
 }
 
 } // namespace zorp10::archive

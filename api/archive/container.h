@@ -15,15 +15,18 @@ struct ContainerContents {
     std::string type; // as the container's attribute has it
     Ids children;     // none: it is a job like any other
     std::vector<std::string> tags;
-    TessaryResult refusal = TESSARY_RESULT_OK; // of the read of its children
+    bool is_child = false;  // of some container
+    bool is_listed = false; // the server has told all of the job's attributes
 };
 
-// For all three, a server's refusal means that the job has no such thing. It is a failure only when no answer has come: whoever
-// went on then would take a container for a single job.
+// Fills the contents from the list of all attributes. A job whose list is refused counts as a single one, unless it has a
+// container's type: it would go without its children, so the refusal is the result.
 TessaryResult read_children(TessarySessionHandle *session, const char *job_id, ContainerContents &contents);
+// Each asks for its own attribute afterwards. When that brings nothing or is refused, what the list has said stands.
 TessaryResult read_type(TessarySessionHandle *session, const char *job_id, ContainerContents &contents);
-TessaryResult read_membership(TessarySessionHandle *session, const char *job_id, bool &is_child);
+TessaryResult read_membership(TessarySessionHandle *session, const char *job_id, ContainerContents &contents);
 
+// From the attributes in an archive's file.
 ContainerContents contents_in(const TessaryAttributes *attributes);
 
 // Ties the copy of a container to the copies of its children, which stand in the order of its contents.
@@ -33,11 +36,12 @@ TessaryResult rebuild(TessarySessionHandle *session, const ContainerContents &co
 // re-established.
 TessaryResult clear_attribute(TessarySessionHandle *session, const char *job_id, const char *key);
 
-// For the copy of a child whose container hasn't come along. Without an ID nothing is sent.
+// For the copy of a child whose container hasn't come along. Without an ID nothing is sent. It fails only when nothing is
+// known of the write.
 TessaryResult set_free(TessarySessionHandle *session, const char *job_id);
 
 // Runs the jobs of a container one after the other, each with an equal share of the caller's progress, and counts them there.
-// Half a container is of no use, so a cancel stops nothing.
+// Half a container is of no use, so a cancel stops nothing while the connection stands.
 class ContainerProgress {
 public:
     ContainerProgress(TessaryNBTicket *caller, const ContainerContents &contents)
@@ -46,6 +50,7 @@ public:
     }
 
     TessaryResult next_job(const std::function<TessaryResult(TessaryNBTicket *)> &start);
+    void pass_over(); // a job that needs no work
 
 private:
     float32 percent() const { return percent_done(ended_, jobs_); }

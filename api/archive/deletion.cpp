@@ -4,8 +4,8 @@
 #include <sys/stat.h>
 
 #include "api/archive/directory.h"
+#include "api/shared/outcome.h"
 #include "api/shared/paths.h"
-#include "api/shared/results.h"
 #include "api/shared/texts.h"
 
 using namespace zorp10;
@@ -27,8 +27,8 @@ struct Location {
     TessaryResult read(TessarySessionHandle *session, const char *job_id)
     {
         Text on_client;
-        TessaryResult result = JOBM_getJobAttribute(session, job_id, path_key, path.out(), nullptr);
-        if (!failed(result)) result = JOBM_getJobAttribute(session, job_id, on_client_key, on_client.out(), nullptr);
+        TessaryResult result = ask(JOBM_getJobAttribute, session, job_id, path_key, path.out());
+        if (!failed(result)) result = ask(JOBM_getJobAttribute, session, job_id, on_client_key, on_client.out());
         if (failed(result)) return result;
         on_server = says_no(on_client.get());
         return on_client && may_be_deleted() ? TESSARY_RESULT_OK : TESSARY_RESULT_ACTION_NOT_SUPPORTED;

@@ -72,6 +72,13 @@ bool is_archive_directory(const std::string &path)
     return access((directory + '/' + description_file).c_str(), F_OK) == 0;
 }
 
+bool is_in_archive_directory(const std::string &path)
+{
+    const std::string entry = without_slashes(path);
+    const std::size_t slash = entry.rfind('/');
+    return slash != entry.npos && is_archive_directory(entry.substr(0, slash));
+}
+
 } // namespace zorp10::archive
 
 using namespace zorp10::archive;

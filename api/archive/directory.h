@@ -32,6 +32,8 @@ NewDirectory make_archive_directory(const std::string &folder, const char *title
 
 // A path that a server names is used only if this holds.
 bool is_archive_directory(const std::string &path);
+// As a child's directory is.
+bool is_in_archive_directory(const std::string &path);
 
 } // namespace zorp10::archive
 
@@ -56,13 +58,13 @@ ZORP_END
 
 namespace zorp10::archive {
 
-// Removes a directory of ours when the body leaves, unless it is kept.
+// Removes a directory of ours when the body leaves, unless it is kept. A link that has been put in its place isn't followed.
 class DirectoryGuard {
 public:
     explicit DirectoryGuard(const std::string &path) : path_(&path) {}
     ~DirectoryGuard()
     {
-        if (path_ && !path_->empty()) nukedir(path_->c_str());
+        if (path_) remove_tree(*path_);
     }
     DirectoryGuard(const DirectoryGuard &) = delete;
     DirectoryGuard &operator=(const DirectoryGuard &) = delete;

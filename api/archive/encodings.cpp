@@ -1,7 +1,7 @@
 #include "api/archive/encodings.h"
 
 #include "api/shared/features.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "services/call.h"
 
@@ -14,33 +14,46 @@ Session open_texts(TessaryServerHandle *server, const char *locale, const char *
             LOCL_closeSession};
 }
 
-} // namespace
-
-bool speaks_utf8(TessaryServerHandle *server)
+// Such a title is the same in every encoding.
+bool is_ascii(std::string_view title)
 {
-    tshx *const record = tessary_get_tshx(server);
-    if (!record || !read(record->utf8_connection)) return false;
-    const Features features(server);
-    const auto versions = features.values_of("UTF8_VERSION");
-    return !versions.empty() && versions.front() && *versions.front() >= '2';
+    return std::ranges::all_of(title, [](unsigned char c) { return c < 0x80; });
 }
 
-Text title_in_utf8(TessaryServerHandle *server, const char *title, bool is_utf8_already)
+TessaryResult convert(TessaryServerHandle *server, const char *title, bool is_utf8_already, Text &converted)
 {
     Text default_encoding;
     Text locale;
-    LOCL_getDefaultEncoding(server, default_encoding.out(), nullptr);
-    if (failed(LOCL_getDefaultLocale(server, locale.out(), nullptr)) || !locale || !default_encoding) return nullptr;
+    const TessaryResult has_encoding = ask(LOCL_getDefaultEncoding, server, default_encoding.out());
+    const TessaryResult has_locale = ask(LOCL_getDefaultLocale, server, locale.out());
+    if (failed(has_locale) || !locale || !default_encoding) return is_unknown(has_encoding) ? has_encoding : has_locale;
 
     // Only Japanese and Chinese servers keep titles in their default encoding.
     const std::string_view language = std::string_view(locale.get()).substr(0, 2);
     const char *const encoding = language == "ja" || language == "zh" ? default_encoding.get() : "ISO8859_1";
     Session texts = open_texts(server, locale.get(), encoding);
-    if (failed(texts.result())) return nullptr;
-    if (is_utf8_already) return copy_of(title);
-    Text converted;
-    if (failed(LOCL_decodeString(texts, encoding, title, "UTF8NOBOM", converted.out(), nullptr))) return nullptr;
-    return converted;
+    if (failed(texts.result()) || is_utf8_already) return texts.result();
+    return ask(LOCL_decodeString, texts, encoding, title, "UTF8NOBOM", converted.out());
+}
+
+} // namespace
+
+Utf8Texts ask_for_utf8(TessaryServerHandle *server)
+{
+    tshx *const record = tessary_get_tshx(server);
+    if (!record || !read(record->utf8_connection)) return {};
+    const WholeAnswers whole;
+    const Features features(server);
+    const auto versions = features.values_of("UTF8_VERSION");
+    return {failure_if_unknown(features.result()), !versions.empty() && versions.front() && *versions.front() >= '2'};
+}
+
+TessaryResult title_in_utf8(TessaryServerHandle *server, const char *title, const Utf8Texts &utf8, Text &converted)
+{
+    const TessaryResult result = convert(server, title, utf8.are_sent, converted);
+    if (failed(result)) converted.reset();
+    const bool needs_none = utf8.are_sent || !title || is_ascii(title);
+    return needs_none ? TESSARY_RESULT_OK : first_failure(utf8.result, failure_if_unknown(result));
 }
 
 TessaryResult record_utf8_path(TessarySessionHandle *session, const char *job_id, const std::string &path)

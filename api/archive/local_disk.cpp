@@ -72,22 +72,29 @@ TessaryResult write_file(const std::string &path, std::string_view bytes, Tessar
     return written && close_local(std::move(file)) ? TESSARY_RESULT_OK : writing_failed();
 }
 
-bool copy_file(const char *from, const std::string &to)
+bool copy_file(LocalEnd from, const std::string &to)
 {
-    constexpr std::size_t piece_size = 131072;
+    constexpr int32 piece_size = 131072;
     const auto buffer = std::make_unique_for_overwrite<char[]>(piece_size);
     LocalFile copy = open_unbuffered(to.c_str(), "we");
-    const LocalFile original = open_unbuffered(from, "re");
-    if (!copy || !original) return false;
-    while (const std::size_t size = std::fread(buffer.get(), 1, piece_size, original.get()))
-        if (std::fwrite(buffer.get(), 1, size, copy.get()) != size) return false;
-    return !std::ferror(original.get()) && close_local(std::move(copy));
+    if (!copy || !from) return false;
+    while (const int32 size = from.read(buffer.get(), piece_size))
+        if (size < 0 || std::fwrite(buffer.get(), static_cast<std::size_t>(size), 1, copy.get()) != 1) return false;
+    return close_local(std::move(copy));
 }
 
-bool remove_tree(const std::string &path)
+bool is_own_directory(const char *path)
 {
+    struct stat status {};
+    return lstat(path, &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
+}
+
+bool remove_tree(const std::string &path) noexcept
+try {
     const std::string entry = without_slashes(path); // with a final slash the system would follow a link
     return is_plain_name(entry.substr(entry.rfind('/') + 1)) && remove_entry(AT_FDCWD, entry.c_str());
+} catch (const std::bad_alloc &) {
+    return false;
 }
 
 } // namespace zorp10::archive

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include <zorp10/common.h>
+#include "api/shared/local_end.h"
 
 namespace zorp10::archive {
 
@@ -31,10 +31,14 @@ std::optional<Listing> list_directory(const std::string &path);
 TessaryResult write_file(const std::string &path, std::string_view bytes,
                          TessaryResult if_not_opened = TESSARY_RESULT_SYSTEM_ERROR);
 
-bool copy_file(const char *from, const std::string &to);
+bool copy_file(LocalEnd from, const std::string &to);
+
+// For a directory whose name is easily guessed, and that may lie where everybody can write: whether it is this user's. A link to
+// one isn't. The path has no final slash, with which the system would follow a link.
+bool is_own_directory(const char *path);
 
 // Removes a file, or a folder with all in it, and follows no link. What isn't there is no failure. False: something is
 // left, or the path is empty, the root, or ends in "." or "..".
-bool remove_tree(const std::string &path);
+bool remove_tree(const std::string &path) noexcept;
 
 } // namespace zorp10::archive

@@ -1,12 +1,14 @@
 #include "api/archive/preparation.h"
 
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 namespace zorp10::archive {
 
 TessaryResult Preparation::request(TessarySessionHandle *session, const char *job_id, const ArchiveOrder &order,
                                    TessaryNBTicket *ticket)
 {
+    std::optional<WholeAnswers> whole;
+    if (order.to_client) whole.emplace(); // or a list that wasn't sent would count as an empty one
     return trpc_physical_JOBM_prepareArchiveEx(session, job_id, order.save_thumbnail, order.save_raster, order.to_client,
                                                server_names_.out(), client_names_.out(), &count_, title_.out(), user_.out(),
                                                notes_[0].out(), notes_[1].out(), notes_[2].out(), order.folder.c_str(),

@@ -27,12 +27,13 @@ public:
         int64 size = 0;
     };
 
-    // With a ticket it only starts the call.
+    // With a ticket it only starts the call. For the client, an answer without a list is TESSARY_RESULT_PROTOCOL_ERROR.
     TessaryResult request(TessarySessionHandle *session, const char *job_id, const ArchiveOrder &order,
                           TessaryNBTicket *ticket = nullptr);
 
-    // A server that has said nothing hasn't said that the job has no files.
-    bool has_file_list() const;
+    // After a good result. A server that keeps the archive itself needn't list its files, but silence isn't its word for it.
+    bool is_answered() const { return count_ >= 0; }
+    bool has_file_list() const; // as it was counted
     std::vector<File> files() const;
 
     const char *title() const { return title_.get(); }

@@ -1,12 +1,12 @@
 // A new job that differs from another in its source: the job is archived to the client, changed there, and restored.
 #include <cerrno>
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include "api/archive/directory.h"
 #include "api/archive/preparation.h"
 #include "api/archive/progress.h"
+#include "api/shared/outcome.h"
 #include "api/shared/paths.h"
 #include "api/shared/session.h"
 #include "api/shared/texts.h"
@@ -16,16 +16,16 @@ using namespace zorp10::archive;
 
 namespace {
 
-// Its name is easily guessed, and it may lie where everybody can write. So nothing is touched that isn't this user's directory.
-class WorkingDirectory {
+// Where the new job is put together. It is one call's alone, and starts empty. Nothing is touched that isn't this user's.
+class AssemblyDirectory {
 public:
-    explicit WorkingDirectory(const std::string &path) : path_(with_slash(path)), entry_(path) {}
-    ~WorkingDirectory()
+    explicit AssemblyDirectory(const std::string &path) : path_(with_slash(path)), entry_(path) {}
+    ~AssemblyDirectory()
     {
         if (is_ours()) nukedir(path_.c_str());
     }
-    WorkingDirectory(const WorkingDirectory &) = delete;
-    WorkingDirectory &operator=(const WorkingDirectory &) = delete;
+    AssemblyDirectory(const AssemblyDirectory &) = delete;
+    AssemblyDirectory &operator=(const AssemblyDirectory &) = delete;
 
     const std::string &path() const { return path_; }
 
@@ -37,11 +37,7 @@ public:
     }
 
 private:
-    bool is_ours() const
-    {
-        struct stat status {};
-        return lstat(entry_.c_str(), &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
-    }
+    bool is_ours() const { return is_own_directory(entry_.c_str()); }
 
     // They would become files of the new job.
     bool remove_leftovers() const
@@ -53,13 +49,13 @@ private:
     }
 
     const std::string path_;
-    const std::string entry_; // without the final slash, with which the system would follow a link
+    const std::string entry_; // without the final slash
 };
 
 bool is_source(const Preparation::File &file) { return are_equal(file.name, source_file); }
 bool is_measured(const Preparation::File &file) { return !file.name || !std::string_view(file.name).ends_with(".00C"); }
 
-TessaryResult fetch_all_but_source(Session &transfers, const Preparation &prepared, const WorkingDirectory &directory,
+TessaryResult fetch_all_but_source(Session &transfers, const Preparation &prepared, const AssemblyDirectory &directory,
                                    TessaryNBTicket *ticket)
 {
     if (!prepared.has_file_list()) return TESSARY_RESULT_PROTOCOL_ERROR;
@@ -73,7 +69,7 @@ TessaryResult fetch_all_but_source(Session &transfers, const Preparation &prepar
     for (const Preparation::File &file : files) {
         const auto path = path_in(directory.path(), file.name, "");
         if (!path) return TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
-        TessaryResult result = FT_getFile(transfers, file.on_server, path->c_str(), nullptr);
+        TessaryResult result = ask(FT_getFile, transfers, file.on_server, path->c_str());
         if (!failed(result)) result = progress.transferred(file.size);
         if (failed(result)) return result;
     }
@@ -91,7 +87,7 @@ TessaryResult remove_prepared_files(TessarySessionHandle *session, Session &tran
 }
 
 TessaryResult archive_without_source(TessarySessionHandle *session, Session &transfers, const char *job_id,
-                                     const WorkingDirectory &directory, TessaryNBTicket *ticket)
+                                     const AssemblyDirectory &directory, TessaryNBTicket *ticket)
 {
     Preparation prepared;
     const TessaryResult requested = prepared.request(session, job_id, {.to_client = true, .folder = directory.path()});
@@ -117,10 +113,11 @@ TessaryResult trpc_blocking_JOBM_duplicateAndReplaceSource2(TessarySessionHandle
     if (is_blank(path) || is_blank(job_id) || std::strchr(job_id, '/')) return TESSARY_RESULT_BAD_PARAM;
     Session transfers(session->server_handle, FT_openSession, FT_closeSession);
     if (failed(transfers.result())) return transfers.result();
-    const WorkingDirectory directory(std::string(is_blank(tmp_path) ? "." : tmp_path) + "/impose." + job_id);
+    const AssemblyDirectory directory(std::string(is_blank(tmp_path) ? "." : tmp_path) + "/impose." + job_id);
     if (const TessaryResult archived = archive_without_source(session, transfers, job_id, directory, nbticket); failed(archived))
         return archived;
-    if (!copy_file(path, directory.path() + source_file)) return TESSARY_RESULT_ITEM_NOT_FOUND;
+    if (!copy_file({session->server_handle, path, LocalEnd::Use::read}, directory.path() + source_file))
+        return TESSARY_RESULT_ITEM_NOT_FOUND;
 
     forbid_repetition();
     Text job;

@@ -1,6 +1,7 @@
 // Restoring one job, whether or not it is a container or belongs to one.
 #include "api/archive/directory.h"
 #include "api/archive/encodings.h"
+#include "api/archive/own_files.h"
 #include "api/archive/progress.h"
 #include "api/jobs/single_job.h"
 #include "api/shared/paths.h"
@@ -15,17 +16,13 @@ namespace {
 TessaryResult upload(Session &transfers, const std::string &directory, const std::string &to, bool utf8_path,
                      TessaryNBTicket *ticket)
 {
-    auto listing = list_directory(directory);
-    if (!listing) return TESSARY_RESULT_ITEM_NOT_FOUND;
-    if (!listing->whole) return TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH; // the job would lack files, and nobody would know
-    std::erase_if(listing->entries, [](const DirectoryEntry &entry) { return entry.kind != DirectoryEntry::Kind::file; });
-
-    int64 total = 0;
-    for (const DirectoryEntry &file : listing->entries) total += file.size;
-    ByteProgress progress(ticket, total);
-    for (const DirectoryEntry &file : listing->entries) {
-        if (file.name == child_list_file) continue;
-        const std::string local = directory + file.name;
+    const JobFiles job = job_files_in(directory);
+    if (failed(job.result)) return job.result;
+    ByteProgress progress(ticket, job.total);
+    for (const DirectoryEntry &file : job.files) {
+        const PinnedEntry pinned(directory + file.name);
+        if (failed(pinned.as_file())) return pinned.as_file();
+        const std::string local = pinned.path();
         const std::string remote = to + file.name;
         const TessaryResult result = progress.transfer(file.size, [&](TessaryNBTicket *inner) {
             return FT_putFileEx(transfers, local.c_str(), utf8_path, remote.c_str(), inner);
@@ -38,7 +35,7 @@ TessaryResult upload(Session &transfers, const std::string &directory, const std
 TessaryResult unarchive(TessarySessionHandle *session, bool from_client, const std::string &path_on_server, char **job_id)
 {
     forbid_repetition();
-    return trpc_physical_JOBM_unarchiveFromPath(session, from_client, path_on_server.c_str(), job_id, nullptr);
+    return ask(trpc_physical_JOBM_unarchiveFromPath, session, from_client, path_on_server.c_str(), job_id);
 }
 
 TessaryResult restore_from_client(TessarySessionHandle *session, const std::string &directory, char **job_id, bool utf8_path,
@@ -52,27 +49,41 @@ TessaryResult restore_from_client(TessarySessionHandle *session, const std::stri
     return failed(uploaded) ? uploaded : unarchive(session, true, temporary.path(), job_id);
 }
 
+// The server's word mustn't lead to anything else of the client's. Nor may a link that has been put into a container's directory.
+TessaryResult restore_from_recorded(TessarySessionHandle *session, const char *path, char **job_id, TessaryNBTicket *ticket)
+{
+    if (!path) return TESSARY_RESULT_ITEM_NOT_FOUND;
+    std::optional<PinnedEntry> child;
+    if (is_in_archive_directory(path) && failed(child.emplace(path).as_directory())) return child->as_directory();
+    if (!is_archive_directory(path)) return TESSARY_RESULT_ITEM_NOT_FOUND;
+    return restore_from_client(session, with_slash(child ? child->path() : path), job_id, false, ticket);
+}
+
 // What a job on the server says of its archive.
 struct Whereabouts {
     Text path;
     Text on_client;
-    const char *title_key = "title";
+    const char *title_key = "title"; // NULL: the server has refused to tell the title
     Text title;
 
     TessaryResult read(TessarySessionHandle *session, const char *job_id)
     {
         const auto get = [&](const char *key, Text &value) {
-            return JOBM_getJobAttribute(session, job_id, key, value.out(), nullptr);
+            return ask(JOBM_getJobAttribute, session, job_id, key, value.out());
         };
-        const bool is_utf8 = speaks_utf8(session->server_handle);
+        const Utf8Texts utf8 = ask_for_utf8(session->server_handle);
         TessaryResult result = get(path_key, path);
         if (!failed(result)) result = get(on_client_key, on_client);
         if (!failed(result)) result = get(title_key, title);
-        if (!is_utf8) return result;
-        title_key = "utf8title";
-        title = job_value(session, job_id, title_key).text;
-        return result;
+        if (failed(result)) return result;
+
+        if (utf8.are_sent) title_key = "utf8title";
+        const TessaryResult newer = utf8.are_sent ? get(title_key, title) : utf8.result;
+        if (failed(newer)) title_key = nullptr;
+        return is_on_server() ? TESSARY_RESULT_OK : failure_if_unknown(newer);
     }
+
+    bool is_on_server() const { return !on_client || says_no(on_client.get()); } // which has no use for the title
 };
 
 } // namespace
@@ -100,17 +111,16 @@ TessaryResult trpc_blocking_JOBM_unarchiveJob_s(TessarySessionHandle *session, c
     if (!new_job_id) return TESSARY_RESULT_BAD_PARAM;
     Whereabouts archive;
     if (const TessaryResult read = archive.read(session, job_id); failed(read)) return read;
-    if (!archive.on_client || says_no(archive.on_client.get())) {
+    if (archive.is_on_server()) {
         forbid_repetition();
+        const WholeAnswers whole;
         return run_step(nbticket, {.window = whole_progress}, [&](TessaryNBTicket *inner) {
             return trpc_physical_JOBM_unarchiveJob(session, job_id, new_job_id, inner);
         });
     }
 
-    if (!archive.path || !is_archive_directory(archive.path.get())) return TESSARY_RESULT_ITEM_NOT_FOUND;
-    const TessaryResult result = restore_from_client(session, with_slash(archive.path.get()), new_job_id, false, nbticket);
+    const TessaryResult result = restore_from_recorded(session, archive.path.get(), new_job_id, nbticket);
+    if (failed(result) || is_blank(*new_job_id) || !archive.title_key) return result;
     // The job may have been renamed since it was archived.
-    if (!failed(result) && !is_blank(*new_job_id))
-        JOBM_setJobAttribute(session, *new_job_id, archive.title_key, archive.title.get(), nullptr);
-    return result;
+    return failure_if_unknown(JOBM_setJobAttribute(session, *new_job_id, archive.title_key, archive.title.get(), nullptr));
 }

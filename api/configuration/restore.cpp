@@ -1,6 +1,7 @@
 // The server's configuration from an archive.
 #include "api/configuration/server_paths.h"
 #include "api/configuration/statuses.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "api/shared/step.h"
 
@@ -21,7 +22,7 @@ TessaryResult restore_local_file(TessaryServerHandle *server, const char *filena
                                  const std::function<TessaryResult(const char *path)> &restore)
 {
     Session files(server, FT_openSession, FT_closeSession);
-    if (failed(files.result())) return TESSARY_RESULT_FILE_NOT_FOUND;
+    if (failed(files.result())) return first_failure(failure_if_unknown(files.result()), TESSARY_RESULT_FILE_NOT_FOUND);
 
     Text path;
     TessaryResult result = run_step(
@@ -35,6 +36,7 @@ TessaryResult restore_categories(TessaryServerHandle *server, char **categories,
                                  int32 *n_categories, const char *path, Window window, TessaryNBTicket *ticket)
 {
     Statuses statuses(results, n_categories);
+    const WholeAnswers whole;
     const TessaryResult result = run_step(ticket, restore_step(window), [&](TessaryNBTicket *inner) {
         return trpc_physical_SYSCONF_restoreConfigByCategories(server, categories, statuses.out(), statuses.count(), path, inner);
     });

@@ -1,6 +1,7 @@
 // Files that the server makes of its configuration: archives and reports.
 #include "api/configuration/server_paths.h"
 #include "api/configuration/statuses.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "api/shared/step.h"
 
@@ -13,6 +14,13 @@ struct Made {
     TessaryResult result;
     std::optional<std::string> path; // in file transfer
 };
+
+// Has the server make a file, by the call that start() starts.
+TessaryResult have_made(Window window, TessaryNBTicket *ticket, const std::function<TessaryResult(TessaryNBTicket *)> &start)
+{
+    const WholeAnswers whole;
+    return run_step(ticket, {window}, start);
+}
 
 // Without a window it reports nothing, and once it has begun no cancel reaches it.
 TessaryResult download(TessarySessionHandle *files, const char *path, const char *filename, std::optional<Window> window,
@@ -27,7 +35,7 @@ TessaryResult download(TessarySessionHandle *files, const char *path, const char
 TessaryResult fetch(TessaryServerHandle *server, const Made &made, const char *filename, std::optional<Window> window,
                     TessaryNBTicket *ticket)
 {
-    if (!made.path) return TESSARY_RESULT_FILE_NOT_FOUND;
+    if (!made.path) return first_failure(failure_if_unknown(made.result), TESSARY_RESULT_FILE_NOT_FOUND);
     // A cancel that came with the reply has hidden its result, but the file is there and has to go.
     if (failed(made.result) && !nb_is_canceled(ticket)) return made.result;
     Session files(server, FT_openSession, FT_closeSession);
@@ -41,7 +49,7 @@ TessaryResult fetch(TessaryServerHandle *server, const Made &made, const char *f
 TessaryResult pack_categories(TessaryServerHandle *server, char **categories, Statuses &statuses, char **path, Window window,
                               TessaryNBTicket *ticket)
 {
-    return run_step(ticket, {window}, [&](TessaryNBTicket *inner) {
+    return have_made(window, ticket, [&](TessaryNBTicket *inner) {
         return trpc_physical_SYSCONF_saveConfigByCategories(server, categories, statuses.out(), statuses.count(), path, inner);
     });
 }
@@ -63,7 +71,7 @@ TessaryResult trpc_blocking_SYSCONF_saveConfiguration(TessaryServerHandle *serve
 {
     if (!server_handle) return TESSARY_RESULT_INVALID_HANDLE;
     Text path;
-    const TessaryResult packed = run_step(nbticket, {Window{0, 99}}, [&](TessaryNBTicket *inner) {
+    const TessaryResult packed = have_made({0, 99}, nbticket, [&](TessaryNBTicket *inner) {
         return trpc_physical_SYSCONF_saveConfiguration(server_handle, path.out(), inner);
     });
 
@@ -110,7 +118,7 @@ TessaryResult trpc_blocking_SYSCONF_getSystemConfiguration(TessaryServerHandle *
 {
     if (!server_handle) return TESSARY_RESULT_INVALID_HANDLE;
     Text path;
-    const TessaryResult written = run_step(nbticket, {Window{0, 79}}, [&](TessaryNBTicket *inner) {
+    const TessaryResult written = have_made({0, 79}, nbticket, [&](TessaryNBTicket *inner) {
         return trpc_physical_SYSCONF_getSystemConfiguration(server_handle, ecs_flags, file_format, client_locale, path.out(),
                                                             results, inner);
     });

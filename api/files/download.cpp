@@ -1,7 +1,7 @@
 // Whole files from the server.
+#include "api/shared/local_end.h"
 #include "api/files/transfer.h"
 #include "api/shared/fallback.h"
-#include "api/shared/local_files.h"
 #include "api/shared/outcome.h"
 #include "layers.h"
 
@@ -67,7 +67,7 @@ TessaryResult trpc_blocking_FT_getFileEx(TessarySessionHandle *handle, const cha
     if (!buffer) return TESSARY_RESULT_SYSTEM_ERROR;
     int64 total = 0;
     if (const TessaryResult known = length_of(handle, remoteFileName, total); failed(known)) return known;
-    LocalFile file = open_unbuffered(localFileName, "we");
+    LocalEnd file(handle->server_handle, localFileName, LocalEnd::Use::write);
     if (!file) {
         tessary_perror("open");
         return TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
@@ -78,10 +78,9 @@ TessaryResult trpc_blocking_FT_getFileEx(TessarySessionHandle *handle, const cha
         const Piece piece = receiver.receive(buffer.get(), received);
         if (failed(piece.result)) return {piece.result, 0};
         if (piece.size < 1) return {end_of_file(received, total), 0};
-        const auto size = static_cast<std::size_t>(piece.size);
-        if (std::fwrite(buffer.get(), 1, size, file.get()) != size) return {writing_failed(), 0};
+        if (!file.write({buffer.get(), static_cast<std::size_t>(piece.size)})) return {writing_failed(), 0};
         return piece;
     });
-    const bool closed = close_local(std::move(file));
+    const bool closed = file.close(result);
     return !failed(result) && !closed ? writing_failed() : result;
 }

@@ -7,7 +7,7 @@
 #include <mutex>
 #include <vector>
 
-#include "api/shared/local_files.h"
+#include "api/shared/local_end.h"
 #include "api/shared/payload.h"
 #include "api/shared/results.h"
 #include "api/shared/same_connection.h"
@@ -25,7 +25,7 @@ constexpr int64 much = 64'000'000; // bytes that wait to be written
 using Bytes = std::vector<char>; // of one piece; an empty one ends the file
 
 struct FileStream {
-    std::FILE *const file;
+    LocalEnd &file;
     TessarySessionHandle *const session;
     const SameConnection connection{session->server_handle};
     InnerTicket call{};
@@ -65,7 +65,7 @@ TessaryResult write_pieces(FileStream &stream)
         if (piece.empty()) return TESSARY_RESULT_OK;
 
         held.unlock();
-        const bool written = std::fwrite(piece.data(), 1, piece.size(), stream.file) == piece.size();
+        const bool written = stream.file.write({piece.data(), piece.size()});
         if (!written) stream.call.cancel();
         held.lock();
         stream.waiting -= static_cast<int64>(piece.size());
@@ -125,9 +125,9 @@ TessaryResult ft_stream_writer(void *stream)
 TessaryResult trpc_blocking_FT_streamFile(TessarySessionHandle *handle, const char *remoteFileName, const char *localFileName,
                                           TessaryNBTicket *)
 {
-    LocalFile file = open_local(localFileName, "we");
+    LocalEnd file(handle->server_handle, localFileName, LocalEnd::Use::write_buffered);
     if (!file) return TESSARY_RESULT_BAD_PATH;
-    FileStream stream{.file = file.get(), .session = handle};
+    FileStream stream{.file = file, .session = handle};
     const TessaryResult received = receive_file(stream, remoteFileName);
-    return first_failure(received, close_local(std::move(file)) ? TESSARY_RESULT_OK : TESSARY_RESULT_GENERAL_FAILURE);
+    return first_failure(received, file.close(received) ? TESSARY_RESULT_OK : TESSARY_RESULT_GENERAL_FAILURE);
 }

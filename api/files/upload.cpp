@@ -1,9 +1,9 @@
 // Whole files to the server.
 #include <optional>
 
+#include "api/shared/local_end.h"
 #include "api/files/transfer.h"
 #include "api/shared/features.h"
-#include "api/shared/local_files.h"
 #include "api/shared/outcome.h"
 #include "api/shared/same_connection.h"
 #include "layers.h"
@@ -24,10 +24,13 @@ public:
 
     TessaryResult begin()
     {
+        const SameConnection at_first(session_->server_handle);
         if (const TessaryResult cleared = make_room(); failed(cleared)) return cleared;
         if (push_) adapt_pushes();
-        if (push_) connection_.emplace(session_->server_handle);
-        return TESSARY_RESULT_OK;
+        if (!push_) return TESSARY_RESULT_OK;
+        connection_.emplace(session_->server_handle);
+        // The server may have come back without the session, and no push would tell.
+        return at_first.stands() ? TESSARY_RESULT_OK : failure_if_unknown(FT_checkError(session_, nullptr));
     }
 
     TessaryResult send(const char *piece, int64 offset, int32 size)
@@ -58,11 +61,13 @@ private:
     {
         const TessaryResult deleted = FT_delete(session_, file_, nullptr);
         if (!failed(deleted) || deleted == TESSARY_RESULT_FILE_NOT_FOUND) return TESSARY_RESULT_OK;
-        boolean is_there = true; // unless the server says otherwise
-        const TessaryResult asked = FT_fileExists(session_, file_, &is_there, nullptr);
-        // The server may be back for the first piece, and still have the file.
-        if (is_out_of_reach(asked)) return asked;
-        return !failed(asked) && is_there ? deleted : TESSARY_RESULT_OK;
+        boolean is_there = false;
+        const TessaryResult asked = ask(FT_fileExists, session_, file_, &is_there);
+        if (is_out_of_reach(asked)) return asked; // so that a lost connection has the upload repeated
+        // Where the server can't be asked the upload goes on, but not in a session that is known to be lost.
+        if (is_not_offered(asked)) return deleted == TESSARY_RESULT_INVALID_HANDLE ? deleted : TESSARY_RESULT_OK;
+        const bool is_gone = failed(asked) ? asked == TESSARY_RESULT_FILE_NOT_FOUND : !is_there;
+        return is_gone ? TESSARY_RESULT_OK : deleted;
     }
 
     // They came with version 1.8 of the server's interface, and their offsets grew with 1.10.
@@ -90,36 +95,21 @@ private:
     bool wide_ = true;
 };
 
-// Below 0: the file can't be read.
-int32 read_piece(std::FILE *file, char *buffer)
-{
-    const std::size_t size = std::fread(buffer, 1, piece_size, file);
-    return std::ferror(file) ? -1 : static_cast<int32>(size);
-}
-
-int64 size_of(std::FILE *file)
-{
-    std::fseek(file, 0, SEEK_END);
-    const int64 size = std::ftell(file);
-    std::rewind(file);
-    return size;
-}
-
-TessaryResult send_file(Sender &sender, const char *path, TessaryNBTicket *ticket)
+TessaryResult send_file(Sender &sender, TessaryServerHandle *server, const char *path, TessaryNBTicket *ticket)
 {
     const auto buffer = make_piece_buffer();
     if (!buffer) return TESSARY_RESULT_SYSTEM_ERROR;
-    const LocalFile file = open_unbuffered(path, "re");
+    LocalEnd file(server, path, LocalEnd::Use::read);
     if (!file) return TESSARY_RESULT_FILE_NOT_FOUND;
-    const int64 total = size_of(file.get());
+    const int64 total = file.measure();
 
     // The server's earlier file is lost only for one that can be read.
-    int32 size = read_piece(file.get(), buffer.get());
+    int32 size = file.read(buffer.get(), piece_size);
     if (size < 0) return TESSARY_RESULT_SYSTEM_ERROR;
     if (const TessaryResult begun = sender.begin(); failed(begun)) return begun;
 
     const TessaryResult result = move_pieces(total, ticket, [&](int64 sent) -> Piece {
-        if (sent > 0) size = read_piece(file.get(), buffer.get());
+        if (sent > 0) size = file.read(buffer.get(), piece_size);
         if (size < 1) return {size < 0 ? TESSARY_RESULT_SYSTEM_ERROR : TESSARY_RESULT_OK, 0};
         const TessaryResult taken = sender.send(buffer.get(), sent, size);
         return {taken, failed(taken) ? 0 : size};
@@ -131,7 +121,7 @@ TessaryResult upload(bool push, TessarySessionHandle *session, const char *local
                      TessaryNBTicket *ticket)
 {
     Sender sender(session, remote_file, push);
-    const TessaryResult result = send_file(sender, local_file, ticket);
+    const TessaryResult result = send_file(sender, session->server_handle, local_file, ticket);
     if (sender.pushes()) return result;
 
     // A server may take a piece and lose it.

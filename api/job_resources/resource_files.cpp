@@ -2,8 +2,8 @@
 // File transfer is used through its blocking layers, so after a reconnection no single step is repeated, but the whole body.
 #include <vector>
 
-#include "api/shared/paths.h"
 #include "api/shared/outcome.h"
+#include "api/shared/paths.h"
 #include "api/shared/session.h"
 #include "api/shared/texts.h"
 #include "layers.h"
@@ -34,13 +34,22 @@ TessaryResult in_job_folder(TessarySessionHandle *jobs, const char *job_id, Step
 // For a name that has passed the argument check.
 std::string below(std::string_view folder, const char *name) { return path_in(folder, name).value(); }
 
+// A reply without a listing may be a server's way to say that there are no entries, or may have lost them.
+TessaryResult confirm_empty(TessarySessionHandle *files, const std::string &folder)
+{
+    int32 entries = 0;
+    const TessaryResult counted = ask(trpc_blocking_FT_getDirListSize, files, folder.c_str(), &entries);
+    return failed(counted) ? failure_if_unknown(counted) : with_output(counted, entries < 1);
+}
+
 // Adds the names in the server's order. A missing folder has none.
 TessaryResult list(TessarySessionHandle *files, const std::string &folder, Entries wanted, Names &names)
 {
     Owned<TessaryDirList> listing;
     const TessaryResult result = ask(trpc_blocking_FT_dirList, files, folder.c_str(), listing.out());
     if (is_unknown(result) || is_not_offered(result)) return result;
-    if (failed(result) || !listing) return TESSARY_RESULT_OK; // any refusal is a server's way to tell that it is missing
+    if (failed(result)) return TESSARY_RESULT_OK; // any refusal is a server's way to tell that it is missing
+    if (!listing) return confirm_empty(files, folder);
 
     for (int32 i = 0; i < listing->num_elements; ++i) {
         const Entries kind = listing->attributes[i] & TESSARY_FILE_IS_DIR ? Entries::folders : Entries::files;
@@ -61,8 +70,8 @@ TessaryResult make_folders(TessarySessionHandle *files, const char *job_folder, 
 {
     boolean has_job = false;
     boolean has_type = false;
-    TessaryResult result = trpc_blocking_FT_fileExists(files, job_folder, &has_job, nullptr);
-    if (!failed(result) && has_job) result = trpc_blocking_FT_fileExists(files, type_folder, &has_type, nullptr);
+    TessaryResult result = ask(trpc_blocking_FT_fileExists, files, job_folder, &has_job);
+    if (!failed(result) && has_job) result = ask(trpc_blocking_FT_fileExists, files, type_folder, &has_type);
     if (!failed(result) && !has_job) result = trpc_blocking_FT_mkdir(files, job_folder, nullptr);
     if (!failed(result) && !has_type) result = trpc_blocking_FT_mkdir(files, type_folder, nullptr);
     return result;
@@ -150,8 +159,8 @@ TessaryResult trpc_blocking_JOBM_removeJobResourceType(TessarySessionHandle *ses
     if (!JobID || !is_name(resource_type)) return TESSARY_RESULT_BAD_PARAM;
     return in_job_folder(session, JobID, [&](TessarySessionHandle *files, const char *job_folder) {
         const std::string type_folder = below(job_folder, resource_type);
-        boolean is_there = true; // stays if the server leaves its answer out: then the removal has to tell
-        const TessaryResult asked = trpc_blocking_FT_fileExists(files, type_folder.c_str(), &is_there, nullptr);
+        boolean is_there = false;
+        const TessaryResult asked = ask(trpc_blocking_FT_fileExists, files, type_folder.c_str(), &is_there);
         return failed(asked) || !is_there ? asked : trpc_blocking_FT_rmrfdir(files, type_folder.c_str(), nullptr);
     });
 }

@@ -101,7 +101,7 @@ TessaryResult send_file(TessarySessionHandle *session, const char *path, const R
     }
     Reader reader(file);
     const int64 size = reader.measure();
-    if (size < 1) forbid_repetition(); // what was read from a pipe is gone, even if none of it went out
+    note_first_use(file);
 
     PieceSender sender(session, size, ticket);
     if (const TessaryResult sent = send_pieces(reader, range, sender, session); failed(sent)) return sent;

@@ -1,5 +1,6 @@
 // The source server sends jobs to the destination itself. Where it can't, the client steps in.
 #include <limits>
+#include <numeric>
 
 #include "api/relocation/address.h"
 #include "api/relocation/relocation.h"
@@ -39,15 +40,18 @@ std::optional<TessaryResult> ask_source(const Route &route, const std::string &a
     int32 count = *batch.count; // a failure's reply has one too
     OwnedArray<char *> new_ids(&count);
     OwnedArray<TessaryResult> results(&count);
+    const bool wants_results = batch.results || !batch.has_outputs();
     constexpr Window window{.from = 0, .to = 99.5F, .every = std::numeric_limits<float32>::min(), .full_at = 99.5F};
     TessaryResult started = TESSARY_RESULT_OK;
     const TessaryResult result = run_step(ticket, {.window = window}, [&](TessaryNBTicket *inner) {
         return started = trpc_physical_JOBM_relocateJobs(route.source, batch.jobs, batch.new_ids ? new_ids.out() : nullptr,
-                                                         batch.results ? results.out() : nullptr, &count, address.c_str(),
+                                                         wants_results ? results.out() : nullptr, &count, address.c_str(),
                                                          route.user, route.password, inner);
     });
 
     if (!failed(result) && (!batch.new_ids || new_ids.get())) {
+        if (!batch.has_outputs()) return std::accumulate(results.begin(), results.end(), result, first_failure);
+        if (batch.results && !results.get()) return TESSARY_RESULT_PROTOCOL_ERROR; // it has done something, but what?
         new_ids.hand_to(batch.new_ids, batch.count);
         results.hand_to(batch.results);
         return result;

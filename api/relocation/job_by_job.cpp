@@ -3,8 +3,8 @@
 #include <map>
 #include <set>
 
-#include "api/shared/progress.h"
 #include "api/shared/outcome.h"
+#include "api/shared/progress.h"
 
 namespace zorp10::relocation {
 namespace {
@@ -36,7 +36,7 @@ public:
         return result;
     }
 
-    // Afterwards every container that has a copy is whole and shown, and no other job claims to be in one.
+    // Afterwards every container that has a copy is whole and shown.
     void tie_together()
     {
         roll_back_incomplete();
@@ -47,7 +47,23 @@ public:
                 roll_back_incomplete();
             }
         }
-        set_strays_free();
+    }
+
+    // No other copy is to claim that it is in a container. One of which that isn't known keeps its ID, but replaces no original.
+    TessaryResult set_strays_free()
+    {
+        std::set<std::string_view> tied;
+        for (const ListedJob &job : listed_)
+            if (has_arrived(job.id)) tied.insert(job.contents.children.begin(), job.contents.children.end());
+        TessaryResult result = TESSARY_RESULT_OK;
+        for (const ListedJob &job : listed_) {
+            if (!job.contents.is_child || job.is_container() || tied.contains(job.id)) continue;
+            Outcome &outcome = outcomes_[places_.at(job.id).front()];
+            const TessaryResult freed = archive::set_free(destination_, outcome.new_id.get());
+            outcome.result = first_failure(outcome.result, freed);
+            result = first_failure(result, freed);
+        }
+        return result;
     }
 
     // The listed jobs that the source can do without: a container that stays there needs its children.
@@ -55,7 +71,7 @@ public:
     {
         std::set<std::string_view> replaced;
         for (const ListedJob &job : listed_)
-            if (has_arrived(job.id)) replaced.insert(job.id);
+            if (!failed(outcome_of(job.id).result)) replaced.insert(job.id);
         for (bool again = true; std::exchange(again, false);)
             for (const ListedJob &job : listed_)
                 for (const std::string &child : job.contents.children)
@@ -141,15 +157,6 @@ private:
         }
     }
 
-    void set_strays_free()
-    {
-        std::set<std::string_view> tied;
-        for (const ListedJob &job : listed_)
-            if (has_arrived(job.id)) tied.insert(job.contents.children.begin(), job.contents.children.end());
-        for (const ListedJob &job : listed_)
-            if (job.is_child && !job.is_container() && !tied.contains(job.id)) archive::set_free(destination_, copy_of(job.id));
-    }
-
     TessarySessionHandle *const destination_;
     const std::vector<ListedJob> &listed_;
     std::vector<Entry> entries_;
@@ -165,12 +172,13 @@ TessaryResult relocate_job_by_job(const Route &route, TessarySessionHandle *dest
     Copies copies(destination, listed);
     const TessaryResult result = copies.make(route, ticket);
     copies.tie_together();
+    const TessaryResult freed = copies.set_strays_free();
     // Only now is it known which copies stay.
     std::set<std::string_view> replaced = copies.replaced_originals();
     for (const ListedJob &job : listed)
         if (!batch.new_ids && replaced.erase(job.id))
             JOBM_performActionForSingleJob(route.source, TESSARY_JOBACTION_DELETE, job.id.c_str(), nullptr);
-    return failed(result) ? result : hand_over(copies.outcomes(), result, batch);
+    return failed(result) ? result : hand_over(copies.outcomes(), freed, batch);
 }
 
 } // namespace zorp10::relocation

@@ -10,7 +10,6 @@ namespace zorp10::relocation {
 struct ListedJob {
     std::string id;
     archive::ContainerContents contents{};
-    bool is_child = false;
 
     bool is_container() const { return !contents.children.empty(); }
 };

@@ -13,7 +13,7 @@ Outcome Outcome::of(TessaryResult result, Text new_id)
 
 TessaryResult hand_over(std::span<Outcome> outcomes, TessaryResult last, const Batch &batch)
 {
-    if (!batch.new_ids && !batch.results) {
+    if (!batch.has_outputs()) {
         for (const Outcome &outcome : outcomes) last = first_failure(last, outcome.result);
         return last;
     }

@@ -36,8 +36,7 @@ TessaryResult look_at(TessarySessionHandle *source, std::span<char *> ids, std::
         ListedJob &job = listed.emplace_back(ListedJob{id ? id : ""});
         TessaryResult result = archive::read_children(source, id, job.contents);
         if (!failed(result)) result = archive::read_type(source, id, job.contents);
-        if (!failed(result) && !job.contents.type.empty()) result = job.contents.refusal; // it would go without its children
-        if (!failed(result)) result = archive::read_membership(source, id, job.is_child);
+        if (!failed(result)) result = archive::read_membership(source, id, job.contents);
         if (failed(result)) return result;
     }
     return TESSARY_RESULT_OK;
@@ -62,7 +61,7 @@ TessaryResult trpc_blocking_JOBM_relocateJobs(TessarySessionHandle *session, cha
     if (const TessaryResult read = look_at(session, elements(joblist, *num_jobs), listed); failed(read)) return read;
     const Batch batch{joblist, num_jobs, new_job_ids, results};
     const bool has_containers =
-        std::ranges::any_of(listed, [](const ListedJob &job) { return job.is_container() || job.is_child; });
+        std::ranges::any_of(listed, [](const ListedJob &job) { return job.is_container() || job.contents.is_child; });
     return has_containers ? relocate_job_by_job(route, jobs_there, listed, batch, nbticket)
                           : relocate_batch(route, batch, nbticket);
 }

@@ -22,6 +22,9 @@ struct Batch {
     int32 *count;
     char ***new_ids;
     TessaryResult **results;
+
+    // Otherwise the caller hears of a job's failure only by the result of the call.
+    bool has_outputs() const { return new_ids || results; }
 };
 
 // Takes the jobs as they are, containers without their children. The source server sends them, or else the client does.
@@ -31,7 +34,7 @@ TessaryResult relocate_batch(const Route &route, const Batch &batch, TessaryNBTi
 TessaryResult relocate_through_archive(TessaryServerHandle *source, TessaryServerHandle *destination, const Batch &batch,
                                        TessaryNBTicket *ticket);
 
-// What has become of one job. It has arrived if it has an ID, and then its result is 0.
+// What has become of one job. It has arrived if it has an ID. With a result of 0 it has, and nothing is left to do there.
 struct Outcome {
     TessaryResult result = TESSARY_RESULT_OK;
     Text new_id{};

@@ -1,11 +1,12 @@
 // The client carries jobs over itself: it archives each into a working directory, and restores it at the destination.
+#include <cerrno>
 #include <mutex>
 
 #include <unistd.h>
 
 #include "api/archive/archive_job.h"
-#include "api/archive/progress.h"
 #include "api/archive/directory.h"
+#include "api/archive/progress.h"
 #include "api/relocation/relocation.h"
 #include "api/shared/session.h"
 
@@ -16,26 +17,31 @@ using namespace archive;
 
 constexpr float32 progress_end = 49; // of each archiving and each restore
 
-// One for all calls of the process. The last of them removes it, unless another process has something in it.
-class WorkingDirectory {
+// Where the archives lie meanwhile. It is one for all calls, and other processes may use it too, so nobody empties it. The last
+// call of this process removes it if it is empty.
+class TransitDirectory {
 public:
-    static constexpr char path[] = "./JOBM_relocateJobs/";
+    static constexpr char path[] = "./JOBM_relocateJobs";
 
-    WorkingDirectory()
+    TransitDirectory()
     {
         const std::lock_guard held(lock_);
         ++users_;
     }
-    ~WorkingDirectory()
+    ~TransitDirectory()
     {
         const std::lock_guard held(lock_);
-        if (--users_ == 0) rmdir(path);
+        if (--users_ == 0 && is_own_directory(path)) rmdir(path);
     }
-    WorkingDirectory(const WorkingDirectory &) = delete;
-    WorkingDirectory &operator=(const WorkingDirectory &) = delete;
+    TransitDirectory(const TransitDirectory &) = delete;
+    TransitDirectory &operator=(const TransitDirectory &) = delete;
 
-    // Before each job, since another process may have removed it. A failure shows when the job is archived.
-    void make() const { wu_mkdir(path, 0700, false); }
+    // Before each job, since another process may have removed it. That it can't be made shows when the job is archived.
+    TessaryResult make() const
+    {
+        if (wu_mkdir(path, 0700, false) == 0 || errno != EEXIST) return TESSARY_RESULT_OK;
+        return is_own_directory(path) ? TESSARY_RESULT_OK : TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
+    }
 
 private:
     static inline std::mutex lock_;
@@ -68,11 +74,11 @@ private:
     Archived archive(const char *job)
     {
         if (nb_is_canceled(ticket_)) return {TESSARY_RESULT_CANCELED};
-        directory_.make();
+        if (const TessaryResult made = directory_.make(); failed(made)) return {made};
         const ArchiveOrder order{.save_thumbnail = true,
                                  .save_raster = true,
                                  .to_client = true,
-                                 .folder = WorkingDirectory::path,
+                                 .folder = TransitDirectory::path,
                                  .progress_end = progress_end};
         return archive_job(source_, job, order, ticket_);
     }
@@ -91,7 +97,7 @@ private:
     Session &destination_;
     const bool moves_;
     TessaryNBTicket *const ticket_;
-    const WorkingDirectory directory_;
+    const TransitDirectory directory_;
 };
 
 TessaryResult fail_all(std::vector<Outcome> &outcomes, TessaryResult failure, const Batch &batch)

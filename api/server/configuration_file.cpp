@@ -5,6 +5,7 @@
 #include "api/shared/credentials.h"
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
+#include "api/shared/same_connection.h"
 #include "api/shared/session.h"
 #include "api/shared/step.h"
 
@@ -45,6 +46,12 @@ std::string temporary_file(const TemporaryDirectory &directory, TessaryServerHan
     return directory.path() + "configfile." + server->hostname + "." + std::to_string(read(server->uid)) + ".txt";
 }
 
+// A request that takes a file away and loses its reply is repeated, and finds the file gone.
+bool may_have_met_itself(TessaryResult result, const SameConnection &connection)
+{
+    return result == TESSARY_RESULT_FILE_NOT_FOUND && !connection.stands();
+}
+
 TessaryResult download_and_delete(TessarySessionHandle *files, const char *remote, const char *local, TessaryNBTicket *ticket)
 {
     const TessaryResult downloaded =
@@ -53,9 +60,19 @@ TessaryResult download_and_delete(TessarySessionHandle *files, const char *remot
         tessary_trace1(__FILE__, __LINE__, "FT_getFile returned error %d %s %s\n", downloaded, remote, local);
         return downloaded;
     }
+    const SameConnection connection(files->server_handle);
     const TessaryResult deleted = FT_delete(files, remote, nullptr);
+    if (may_have_met_itself(deleted, connection)) return TESSARY_RESULT_OK;
     if (failed(deleted)) tessary_trace1(__FILE__, __LINE__, "FT_delete returned error %d %s\n", deleted, remote);
     return deleted;
+}
+
+// Whether a file that is gone has arrived isn't known, so the save begins again.
+TessaryResult move_into_place(TessarySessionHandle *files, const char *saved, const char *place)
+{
+    const SameConnection connection(files->server_handle);
+    const TessaryResult moved = FT_move(files, saved, place, nullptr);
+    return may_have_met_itself(moved, connection) ? TESSARY_RESULT_CONNECTION_FAILED : moved;
 }
 
 TessaryResult upload(TessarySessionHandle *files, const char *local, const char *remote, TessaryNBTicket *ticket)
@@ -95,7 +112,7 @@ TessaryResult trpc_blocking_SERVER_saveConfiguration(TessaryServerHandle *server
 
     if (!in_place) return download_and_delete(files, saved.c_str(), filename, nbticket);
     if (nb_is_canceled(nbticket)) return TESSARY_RESULT_CANCELED;
-    return FT_move(files, saved.c_str(), in_place->c_str(), nullptr);
+    return move_into_place(files, saved.c_str(), in_place->c_str());
 }
 
 TessaryResult trpc_blocking_SERVER_restoreConfiguration(TessaryServerHandle *server_handle, const char *filename,

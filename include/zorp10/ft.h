@@ -61,11 +61,16 @@ ZORP_REMOTE TessaryResult FT_closeSession(TessarySessionHandle *handle, ZORP_TIC
 
 /* --- Whole files. They travel in pieces of 128 KiB, and after each the ticket shows the progress and a cancel is noticed. What
  * has arrived stays after a failure or a cancel. A server without the 64-bit calls ends a file beyond 2 GiB with
- * TESSARY_RESULT_OFFSET_OUT_OF_RANGE. The variants with utf8_path do just the same: no path is converted. */
+ * TESSARY_RESULT_OFFSET_OUT_OF_RANGE. The variants with utf8_path do just the same: no path is converted.
+ *
+ * The local file may be a pipe, or anything else that isn't a regular file. Once that has been read or written, the transfer
+ * isn't begun again after a reconnection, and neither is any other operation that transfers it: the result is then
+ * TESSARY_RESULT_CONNECTION_FAILED. While the connection stands, a cancel doesn't end the wait for a pipe's other end. */
 
-/* An upload first deletes the file that is already there; if the server refuses that, the refusal is the result and nothing
- * is written. An empty local file has nothing to write, so it leaves no file on the server at all. A local file that can't be
- * opened is TESSARY_RESULT_FILE_NOT_FOUND and deletes nothing; one that can't be read is -3. */
+/* An upload first deletes the file that is already there. If that fails, it goes on only when the server says that there is no
+ * such file, or is too old to be asked; otherwise that failure is the result and nothing is written. An empty local file has
+ * nothing to write, so it leaves no file on the server at all. A local file that can't be opened is
+ * TESSARY_RESULT_FILE_NOT_FOUND and deletes nothing; one that can't be read is -3. */
 ZORP_CLIENT TessaryResult FT_putFile(
     TessarySessionHandle *handle,
     const char *localFileName,
@@ -80,7 +85,8 @@ ZORP_CLIENT TessaryResult FT_putFileEx(
     ZORP_TICKET);
 
 /* Faster than FT_putFile where the server takes one-way writes, but 0 then only says that all was sent: you don't hear of a bad
- * path or a full disk. It ends with an empty write, of which a server may make an empty file. */
+ * path or a full disk. It ends with an empty write, of which a server may make an empty file. A session that the server has
+ * lost before the first piece gives -12. */
 ZORP_CLIENT TessaryResult FT_pushFile(
     TessarySessionHandle *handle,
     const char *localFileName,
@@ -139,7 +145,8 @@ ZORP_CLIENT TessaryResult FT_write64(
     ZORP_TICKET);
 
 /* *length is the room in buf, then the number of bytes read: 0 at the file's end. FT_read goes on until buf is full or the file
- * ends, and its count holds after a failed piece too. FT_read64 gives what the server sends at once, which may be less. */
+ * ends, and its count holds after a failed piece too. FT_read64 gives what the server sends at once, which may be less. A
+ * reply with neither bytes nor their number is -10, not the file's end; that goes for the downloads too. */
 ZORP_CLIENT TessaryResult FT_read(
     TessarySessionHandle *handle,
     const char *remoteFileName,

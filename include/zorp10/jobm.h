@@ -1307,11 +1307,12 @@ ZORP_REMOTE TessaryResult JOBM_replaceSource(
 
 /* Makes a new job like this one, with the local file at path as its source, and leaves the job itself as it is. A file that
  * can't be read gives TESSARY_RESULT_ITEM_NOT_FOUND. new_job_id may be NULL. The percentage runs to 99, and then again from 0
- * to 49; from then on the call isn't repeated after a lost connection, and -9 may come with the job made.
+ * to 49; from then on the call isn't repeated after a lost connection, and -9 may come with the job made. The file is read
+ * once, just before that, so it may be a pipe.
  *
  * The job's files pass through the directory "impose.<job_id>" in the current one, so calls for the same job must not overlap.
  * Files that lie there already are removed; a link, or another user's directory, gives
- * TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. */
+ * TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. A file of the job that comes shorter than it was told gives -10, and no new job. */
 ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1394,8 +1395,12 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
  * without the raster; see INIT_forceUnsafeArchiveBehaviour. A job that belongs to a container stays there: a duplicate is made
  * and archived in its place.
  *
- * A container is archived first and its children after it, on the client into its directory. That runs to its end also after a
- * cancel, and the ticket counts the jobs. When a child fails, what was archived stays, but can only be restored one by one. */
+ * Nothing is given up for a copy that may not be whole: a file that ends before its length, or a list of files that the server
+ * hasn't sent, gives -10. A container whose children can't be read fails with that read's result.
+ *
+ * A container is archived first and its children after it, each once, on the client into its directory. That runs to its end
+ * also after a cancel, unless the connection stays down, and the ticket counts the jobs. When a child fails, what was archived
+ * stays, but can only be restored one by one. */
 ZORP_CLIENT TessaryResult JOBM_archiveJob(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1445,14 +1450,20 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
     ZORP_TICKET);
 
 /* --- Restoring archives. Each restore makes a new job with a new ID, and the archive stays. A job that belonged to a
- * container comes back on its own.
+ * container comes back on its own. When the answer to the write that sets it free or gives it its title is lost, that is the
+ * result, and the ID is handed out all the same.
  *
  * A container's children are restored first, then the container, and then they are tied together again. That runs to its end
- * also after a cancel, and the ticket counts the jobs. Nothing is undone after a failure: children without a container stay as
- * jobs of their own, and a container that couldn't be tied to them is handed out with that failure. */
+ * also after a cancel, unless the connection stays down, and the ticket counts the jobs. Nothing is undone after a failure:
+ * children without a container stay as jobs of their own, and a container that couldn't be tied to them is handed out with that
+ * failure. One whose children can't be read fails with that read's result.
+ *
+ * Of a local archive only regular files are sent. A link, a pipe or the like among them, or a link in the place of a child's
+ * directory, gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. The path that you give may be a link. */
 
 /* From the archive that the job's attributes "is archived on client?" and "archive path" name. A local path that is no
- * archive's gives TESSARY_RESULT_ITEM_NOT_FOUND. From a local archive the new job gets the title that the job has now. */
+ * archive's gives TESSARY_RESULT_ITEM_NOT_FOUND. From a local archive the new job gets the title that the job has now,
+ * and keeps the archived one if the server refuses to tell that. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveJob(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1485,7 +1496,7 @@ ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2(
     boolean utf8_path,
     ZORP_TICKET);
 
-/* One job from the files that lie directly in the directory, whatever they are. job_id may be NULL. A directory that can't be
+/* One job from the files that lie directly in the directory, whatever they hold. job_id may be NULL. A directory that can't be
  * opened gives TESSARY_RESULT_ITEM_NOT_FOUND, and one that can't be listed whole TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath_s(
     TessarySessionHandle *session,
@@ -1503,7 +1514,8 @@ ZORP_CLIENT TessaryResult JOBM_unarchiveFromPath2_s(
     ZORP_TICKET);
 
 /* JOBM_unarchiveFromPath from a local directory, and then the action on the new job or container. job_id may be NULL. It is
- * set when only the action fails, and NULL when the restore does. */
+ * set when only the action fails, and when the job is back but the answer to one of the restore's last writes is lost; no action
+ * follows then. After any other failure it is NULL. */
 ZORP_CLIENT TessaryResult JOBM_unarchiveFromClientWithAction(
     TessarySessionHandle *session,
     const char *path,
@@ -1621,22 +1633,30 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
 
 /* Copies jobs to the server at destination, a host name or an IPv4 address, and logs in there as remoteuser. It must take a
  * "plq4" connection (init.h) on the usual port; one that doesn't gives -9. Beware: with NULL for new_job_ids the jobs are
- * MOVED, each deleted here once it has arrived there. A deletion that fails isn't reported.
+ * MOVED, each deleted here once it has arrived there. A deletion that fails isn't reported, and leaves the job on both servers.
+ *
+ * The call makes connections of its own to the destination. They use neither TLS nor INIT_encrypt, whatever the session's
+ * does: the jobs travel plain, and nothing proves who the destination is.
  *
  * The session's server is asked to send them. If it can't, they pass through the directory "JOBM_relocateJobs" in the current
- * one, and a job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND as its result. A server that failed halfway
- * may leave a job there twice. One whose answer is lost (-9, -102) may have sent them, so the library doesn't step in then.
- * The call is never repeated: look at both servers.
+ * one. A job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND in results, whatever the cause, and stays here.
+ * Such causes are a file that comes shorter than it was told (-10), and a link or another user's directory of that name (-25).
+ * A server that failed halfway may leave a job at the destination twice. One whose answer is lost (-9, -102), or lacks the
+ * results that you have asked for (-10), may have sent them, so the library doesn't step in then. The call is never repeated:
+ * look at both servers.
  *
- * A container takes its children along, of which only listed ones are deleted here. If one doesn't arrive, the copies of all
- * are deleted again. A listed container that stays here keeps all its children. Hidden copies may stay behind: of children
- * whose container didn't arrive, and of those that are listed too. So to move a container, list it alone, and afterwards
- * delete its children here. A move doesn't tell the new IDs; where you need them, copy and then delete.
+ * A container takes its children along, of which only listed ones are deleted here. If they can't be read, nothing is sent. If
+ * one doesn't arrive, the copies of all are deleted again, as far as the destination still answers. A listed container that
+ * stays here keeps all its children. Hidden copies may stay behind: of children whose container didn't arrive, of those that
+ * it names twice, and of those that are listed too. So to move a container, list it alone, and afterwards delete its children
+ * here. A move doesn't tell the new IDs; where you need them, copy and then delete.
  *
  * Result 0 doesn't say that every job has arrived, so look at results. The call's own result is the server's when that sends
- * the whole list, and else that of the last job; then a caller who wants neither output also gets the first failure of an
- * earlier one. Both arrays have *num_jobs entries, with a NULL ID for a job that hasn't arrived. With containers or children
- * in the list they come only with result 0. */
+ * the whole list, and else that of the last job. A caller who wants neither output gets the first failure of any job, as far as
+ * the server tells of it. Both arrays have *num_jobs entries, with a NULL ID for a job that hasn't arrived. With containers or
+ * children in the list they come only with result 0, but for one case: the copy of a child that goes without its container is
+ * set free of that, and when nothing is known of this write (-9, -102, -10, -12, -3), that is the result of the job and of the
+ * call. The arrays come all the same, with its ID, and the child isn't deleted here. */
 ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),
@@ -1667,12 +1687,12 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_relocateJobs2(
  * holds a "/", gives -1, as does a NULL argument; nothing is sent then, and no output is written.
  *
  * Each of the six operations opens a file transfer session of its own with the connection's login, and begins anew after a
- * reconnection. A server that names no directory for the job gives -10. They report no progress, and a cancel doesn't stop
- * them. */
+ * reconnection, unless it has read or written a pipe (see ft.h). A server that names no directory for the job, or doesn't say
+ * whether one exists, gives -10. They report no progress, and while the connection stands a cancel doesn't stop them. */
 
 /* The two lists are in the server's order, with "." and ".." if it lists them. An empty one is NULL and 0, and so is that of a
  * directory which the server refuses to list, since that is how it tells of a missing one. A listing that didn't come through
- * is a failure: -9, -10, -12, -99, -100 or -102. */
+ * is a failure: -3, -9, -10, -12, -99, -100 or -102. */
 ZORP_CLIENT TessaryResult JOBM_listJobResourceTypes(
     TessarySessionHandle *session,
     const char *JobID,

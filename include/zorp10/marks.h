@@ -116,8 +116,9 @@
  * ZORP_VERSION, ZORP_COPY and ZORP_RELEASE need no body; the departures of a copy or release follow its mark directly. Keep
  * formatters away from these headers: the call trace prints each declaration's text as it stands, less a leading const. */
 
-#define ZORP_PHYSICAL /* a remote call that only bodies written by hand make */
-#define ZORP_PUSH     /* sent one way: no reply is waited for */
+#define ZORP_PHYSICAL  /* a remote call that only bodies written by hand make */
+#define ZORP_PUSH      /* sent one way: no reply is waited for */
+#define ZORP_OMISSIBLE /* a new array that a sound reply may leave out although it counts entries */
 
 #ifdef __cplusplus
 #define ZORP_BEGIN _Pragma("GCC visibility push(default)") extern "C" {

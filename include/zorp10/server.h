@@ -341,7 +341,8 @@ ZORP_REMOTE TessaryResult SERVER_reportMemoryAvailableInfo(
 /* --- The configuration as a file. filename is a local file, whose content is the server's business; for a backup by
  * categories see sysconf.h. It travels by file transfer, through a temporary directory that is removed again. On the
  * server's own host a file in the server's tree is used in place: one named "/not-scsi0...", or an existing one whose real
- * path begins with "/scsi0". For the latter a line is written to standard error, on any host. */
+ * path begins with "/scsi0". For the latter a line is written to standard error, on any host. It may be a pipe; ft.h says
+ * what a lost connection means then. */
 
 /* Progress runs from 50 to 99 during the download. A download that fails or is cancelled may leave a part of the file;
  * before it an earlier file is untouched. A failure to delete the server's copy is reported although the local one is

@@ -7,8 +7,9 @@
  * For a part of it, choose among the names that SYSCONF_listServerCategories gives and use the operations by categories.
  * The server packs and reads its archives itself; the library only carries them, in a file-transfer session of its own.
  *
- * TESSARY_RESULT_FILE_NOT_FOUND may stand for a refusal or any other failure: it is the result whenever the server names no
- * file to download, and whenever a restore can't open its session.
+ * TESSARY_RESULT_FILE_NOT_FOUND may stand for a refusal: it is the result whenever the server names no file to download, and
+ * whenever it refuses a restore its session. Where its answer isn't known (-3, -9, -10, -12, -102), that is the result. A
+ * reply of 0 that lacks its statuses is -10. The local file may be a pipe; ft.h says what a lost connection means then.
  *
  * On a ticket the progress rises to 99 or 100. After a cancel no further step begins, but what the server has been asked
  * for may still take place: a restore, or an archive that then stays there. A lost connection may leave a temporary file or
@@ -84,8 +85,8 @@ ZORP_CLIENT TessaryResult SYSCONF_getFileCategories(
     ZORP_TICKET);
 
 /* --- Saving. The archive is downloaded into the local file, which is replaced. It is then deleted on the server, also
- * after a failed download, which may leave a part of it in the local file. It stays there when the server reports a failure
- * or opens no session. A save by categories that has begun and ends with -9 leaves NULL and 0 for the statuses. */
+ * after a failed download, which may leave a part of it in the local file. It stays there when the server's answer is a failure
+ * or is lost, or no session opens. A save by categories that has begun and ends with -9 leaves NULL and 0 for the statuses. */
 
 /* Its download shows no progress, and once that has begun a cancel doesn't stop it. */
 ZORP_CLIENT TessaryResult SYSCONF_saveConfiguration(
@@ -116,7 +117,7 @@ ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategoriesEx(
  * same name there, so restores from local files must not overlap on one server, from whichever client.
  *
  * The server is never asked twice, since a restore may itself make it drop its connections. After -9 the configuration may
- * or may not have been restored. A restore by categories whose reply is empty gives -10. */
+ * or may not have been restored. The same holds after -10 and -102. */
 
 ZORP_CLIENT TessaryResult SYSCONF_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,

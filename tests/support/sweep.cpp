@@ -81,15 +81,23 @@ Round::Round(const ConnectionOptions &options, Fault fault, std::size_t request,
     if (fault == Fault::gone) INIT_setTimeout(handle, 0, nullptr);
 }
 
+void Round::aim_at(printserver::PrintServer &other, std::vector<std::string> beginnings)
+{
+    target_ = &other;
+    beginnings_ = std::move(beginnings);
+}
+
 void Round::begin()
 {
-    server.bend_chosen([this](const Received &call) { return choose(call); });
+    target_->bend_chosen([this](const Received &call) { return choose(call); });
 }
 
 std::optional<Bend> Round::choose(const Received &call)
 {
     const bool is_the_workflows = call.name != "trpc_ping" && call.name != "are_all_services_ready";
-    if (!failed.empty() || !is_the_workflows) return std::nullopt;
+    const bool is_aimed_at =
+        std::ranges::any_of(beginnings_, [&](const std::string &text) { return call.name.starts_with(text); });
+    if (!failed.empty() || !is_the_workflows || !is_aimed_at) return std::nullopt;
     requests.push_back({.name = call.name,
                         .fingerprint = call.fingerprint,
                         .one_way = call.one_way,
@@ -104,8 +112,8 @@ std::optional<Bend> Round::choose(const Received &call)
 void Round::end()
 {
     INIT_serverIsReady(handle, nullptr); // the last pushes may still be on their way
-    server.bend_chosen({});
-    if (!automatic_ || failed.empty()) return;
+    target_->bend_chosen({});
+    if (!automatic_ || failed.empty() || target_ != &server) return;
     constexpr int own_connection = 1; // the server's first; the workflow may have made others
     if (is_among(restarts) || (is_among(cuts) && requests.back().connection == own_connection)) {
         EXPECT_TRUE(connection.comes_back());
@@ -126,11 +134,11 @@ TessaryResult Round::run(const std::function<TessaryResult(TessaryNBTicket *)> &
             std::this_thread::sleep_for(std::chrono::milliseconds(2));
         }
         if (!must_go()) return ticket.result();
-        server.stop();
+        target_->stop();
         NB_cancel(ticket);
         if (!comes_true([&] { return has_ended(ticket); })) {
             ADD_FAILURE() << "the cancel doesn't end the call";
-            server.start();
+            target_->start();
         }
         return ticket.result();
     };
@@ -138,7 +146,7 @@ TessaryResult Round::run(const std::function<TessaryResult(TessaryNBTicket *)> &
 
     begin();
     const TessaryResult result = workflow();
-    server.bend_chosen({});
+    target_->bend_chosen({});
     if (has_struck_) INIT_forceDisconnect(handle); // or the test's own closes might wait for the server for ever
     return result;
 }

@@ -45,6 +45,10 @@ public:
     Round(const ConnectionOptions &options, Fault fault, std::size_t request, std::optional<std::string> &undisturbed);
     ~Round() { server.bend_chosen({}); }
 
+    // Beforehand, for a workflow that connects to a second server: that one's requests count and fail instead, those whose names
+    // begin in one of these ways. A connection's set-up has many more.
+    void aim_at(printserver::PrintServer &other, std::vector<std::string> beginnings);
+
     // Once a round, this or run(). Only the requests made in here count. Afterwards an automatic connection is up again, unless
     // the server has gone.
     template <class Workflow>
@@ -85,6 +89,8 @@ private:
     std::optional<printserver::Bend> choose(const printserver::Received &call);
     void expect_same_end(TessaryResult result, const std::string &state);
 
+    printserver::PrintServer *target_ = &server;
+    std::vector<std::string> beginnings_{""};
     const bool automatic_;
     const std::size_t request_;
     std::optional<std::string> &undisturbed_;

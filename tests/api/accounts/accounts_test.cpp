@@ -150,9 +150,11 @@ TEST_F(Accounts, ListsNeedRoom)
     ASSERT_EQ(server.log("AUTH_getUserList").size(), 1u);
     EXPECT_EQ(server.log("AUTH_getUserList")[0].arguments.at(0).number, 0);
 
-    count = 2; // must not pass for the number of names that came
-    server.bend("AUTH_getUserList", {.answer = Answer::only(0)});
-    EXPECT_EQ(AUTH_getUserList(&session, names.pointers.data(), &count, nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    for (const Answer &answer : {Answer::only(0), Answer::result(0)}) {
+        count = 2; // must not pass for the number of names that came, and neither must 0
+        server.bend("AUTH_getUserList", {.answer = answer});
+        EXPECT_EQ(AUTH_getUserList(&session, names.pointers.data(), &count, nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    }
 }
 
 TEST_F(Accounts, CountsTellTheirFailureTwice)

@@ -19,8 +19,19 @@ Made made(Call call)
     return {result, taken(text)};
 }
 
+// The same for an operation that a round starts on its ticket.
+template <class Start>
+Made made_in(Round &round, Start start)
+{
+    return made([&](char **text) { return round.run([&](TessaryNBTicket *ticket) { return start(text, ticket); }); });
+}
+
 struct Archiver {
-    explicit Archiver(Stage &stage) : jobs(stage.handle, JOBM_openSession, JOBM_closeSession), folder(stage.local.path()) {}
+    explicit Archiver(Stage &stage) : Archiver(stage, stage.handle) {}
+    Archiver(Stage &stage, TessaryServerHandle *handle)
+        : jobs(handle, JOBM_openSession, JOBM_closeSession), folder(stage.local.path())
+    {
+    }
 
     Made archive(const std::string &job, bool to_client = true, bool full = true)
     {

@@ -89,7 +89,10 @@ TEST_F(Archiving, NothingIsFinalizedWithoutAWholeDirectory)
         EXPECT_THAT(archive("menu"), testing::FieldsAre(TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH, "NULL"));
     }
     server.bend("JOBM_prepareArchiveEx", {.answer = Answer::only(0)});
-    EXPECT_EQ(archive("menu").result, TESSARY_RESULT_PROTOCOL_ERROR);
+    for (const bool to_client : {true, false}) EXPECT_EQ(archive("menu", to_client).result, TESSARY_RESULT_PROTOCOL_ERROR);
+    list_files({"short"});
+    server.bend("FT_getFileLength64", {.answer = Answer::with(printserver::to_values(0, int64{6})), .times = 1});
+    EXPECT_THAT(archive("menu"), testing::FieldsAre(TESSARY_RESULT_PROTOCOL_ERROR, "NULL"));
 
     folder = local / "missing";
     list_files({"good"});
@@ -160,7 +163,8 @@ TEST_F(Archiving, AContainerKeepsItsChild)
     EXPECT_THAT(describe(server), ElementsAre("a", "a?(stray)", "box[a]"));
 
     server.forget();
-    for (const Answer &answer : {Answer::only(0), Answer::with(printserver::to_values(0, "box" + std::string(70, 'x')))}) {
+    for (const Answer &answer : {Answer::only(0), Answer::with(printserver::to_values(0, "a")),
+                                 Answer::with(printserver::to_values(0, "box" + std::string(70, 'x')))}) {
         server.bend("JOBM_duplicateJob", {.answer = answer});
         EXPECT_EQ(archive("a").result, TESSARY_RESULT_PROTOCOL_ERROR);
     }
@@ -171,6 +175,28 @@ TEST_F(Archiving, AContainerKeepsItsChild)
         EXPECT_EQ(archive("a").result, TESSARY_RESULT_SYSTEM_ERROR);
     }
     EXPECT_THAT(server.log("JOBM_prepareArchiveEx"), IsEmpty());
+}
+
+TEST_F(Archiving, ARefusedListHidesNoChildren)
+{
+    add_container(server, "box", {"a"}, "");
+    server.bend("JOBM_getJobAttributes", {.answer = Answer::result(TESSARY_RESULT_BUSY)});
+    EXPECT_EQ(archive("box").result, TESSARY_RESULT_BUSY);
+    EXPECT_EQ(restore("box").result, TESSARY_RESULT_BUSY);
+    EXPECT_EQ(archive(add_job(server, "menu")).result, TESSARY_RESULT_OK);
+    EXPECT_THAT(describe(server), ElementsAre("a", "box[a]", "menu?"));
+}
+
+TEST_F(Archiving, AChildThatStandsTwiceIsArchivedOnceAndATagWithoutAValueIsNone)
+{
+    printserver::Attribute list = enlist(server, "box", {add_job(server, "a"), add_job(server, "b"), "a"}, "batch");
+    list.nested->entries.push_back({"3"});
+    server.jobs.merge(add_job(server, "box"), {list});
+    INIT_forceUnsafeArchiveBehaviour(handle);
+    const std::string path = local / archive("box").text;
+    EXPECT_EQ(server.log("JOBM_finalizeArchive").size(), 3);
+    EXPECT_EQ(describe(server, restore("box").text), "box[a b a]");
+    EXPECT_EQ(describe(server, restore_from(path).text), "box[a b a]");
 }
 
 TEST_F(Archiving, AContainerRunsToItsEndAlsoAfterACancel)
@@ -224,22 +250,90 @@ TEST(ArchivingDisturbed, AContainerLosesItsMarkAlsoWhenTheConnectionBreaks)
     EXPECT_EQ(stage.server.jobs.value("box", "container action pending"), std::nullopt);
 }
 
+constexpr ConnectionOptions disturbed{.automatic = true, .encrypted = true, .copied_inputs = true};
+
+Made archive_in(Round &round, const char *job, bool to_client)
+{
+    Archiver archiver(round);
+    const char *const path = to_client ? archiver.folder.c_str() : "/archive";
+    return made_in(round, [&](char **name, TessaryNBTicket *ticket) {
+        return JOBM_archiveJob(archiver.jobs, job, 1, 1, to_client, path, name, ticket);
+    });
+}
+
+// The sources in the archives below the folder, sorted.
+Texts sources_in(const fs::path &folder)
+{
+    Texts sources;
+    for (const auto &entry : fs::recursive_directory_iterator(folder))
+        if (entry.path().filename() == "00000000.000") sources.push_back(contents(entry.path()));
+    std::ranges::sort(sources);
+    return sources;
+}
+
+void expect_data_somewhere(Round &round, const std::string &job)
+{
+    if (round.server.printing.data(job) == data_for(job)) return;
+    EXPECT_THAT(sources_in(round.local.path()), testing::Contains(data_for(job)));
+}
+
+// As a restore finds it that comes later, over a connection of its own.
+std::string restored_later(Round &round, const std::function<Made(Archiver &)> &restore)
+{
+    if (round.fault == Fault::gone) round.server.start();
+    const Connection connection(round.server);
+    Archiver archiver(round, connection);
+    return describe(round.server, restore(archiver).text);
+}
+
 TEST(ArchivingDisturbed, TheJobIsWholeSomewhereAndArchivedOnceAtMost)
 {
-    sweep(cuts + refusals, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
-        Archiver archiver(round);
-        add_job(round.server, "menu");
-        const auto [result, name] = round.disturb([&] { return archiver.archive("menu"); });
-        const Texts archives = names_in(archiver.folder);
-        EXPECT_LE(archives.size(), 1);
+    sweep(all_faults, disturbed, [](Round &round) {
+        round.server.jobs.set(add_job(round.server, "menu", data_for("K\xE4se")), "title", "K\xE4se");
+        const Made archived = archive_in(round, "menu", true);
+        const Texts archives = names_in(round.local.path());
         EXPECT_LE(round.server.log("JOBM_finalizeArchive").size(), 1);
         if (archives.empty()) {
-            EXPECT_NE(result, TESSARY_RESULT_OK);
-            EXPECT_EQ(describe(round.server, "menu"), "menu");
-        } else {
-            EXPECT_EQ(name, archives[0]);
-            EXPECT_EQ(describe(round.server, archiver.restore_from(round.local / name).text), "menu");
+            EXPECT_NE(archived.result, TESSARY_RESULT_OK);
+            EXPECT_EQ(describe(round.server, "menu"), "K\xE4se");
+            return;
         }
+        ASSERT_THAT(archives, ElementsAre(archived.text));
+        const std::string path = round.local / archived.text + '/';
+        EXPECT_EQ(restored_later(round, [&](Archiver &later) { return later.restore_from(path); }), "K\xE4se");
+
+        // A title that the server won't convert stays as it is.
+        const bool may_stay = round.failed.starts_with("LOCL_") && round.is_among({Fault::refusal, Fault::no_outputs});
+        round.expect_whole_work(archived.result,
+                                std::tuple(may_stay || archived.text.starts_with("Ovu-K\xC3\xA4se-"), names_in(path),
+                                           round.server.jobs.value("menu", "archive path") == path,
+                                           round.server.jobs.value("menu", "is archived on client?"),
+                                           names_in(round.server.files.place("/archive")).size()));
+    });
+}
+
+// The mark "container action pending" only informs, so it may be left.
+TEST(ArchivingDisturbed, AContainerKeepsItsChildren)
+{
+    sweep(all_faults, disturbed, [](Round &round) {
+        INIT_forceUnsafeArchiveBehaviour(round.handle); // so the client has the only copies
+        add_container(round.server, "box", {"a"}, "");
+        const Made archived = archive_in(round, "box", true);
+        for (const char *const job : {"box", "a"}) expect_data_somewhere(round, job);
+        EXPECT_THAT(describe(round.server, "box"), MatchesRegex(R"(box\??\[a\??\])"));
+        if (archived.result != TESSARY_RESULT_OK) return;
+        EXPECT_EQ(restored_later(round, [&](Archiver &later) { return later.restore_from(round.local / archived.text); }),
+                  "box[a]");
+    });
+}
+
+TEST(ArchivingDisturbed, AChildStaysInItsContainer)
+{
+    sweep(all_faults, disturbed, [](Round &round) {
+        add_container(round.server, "box", {"a"});
+        const TessaryResult result = archive_in(round, "a", false).result;
+        EXPECT_EQ(describe(round.server, "box"), "box[a]");
+        round.expect_whole_work(result, std::pair(describe(round.server), sources_in(round.server.files.folder())));
     });
 }
 

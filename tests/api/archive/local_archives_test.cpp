@@ -1,4 +1,6 @@
 // What is done with archives on the local disk alone: their directories, their list, and their attribute files.
+#include <sys/stat.h>
+
 #include "api/archive/directory.h"
 #include "starve.h"
 #include "stored_jobs.h"
@@ -118,9 +120,12 @@ TEST_F(LocalArchives, WhatHasATitleIsListed)
     add(".one", "Menu\r\nann\n", "1\n0\nk\nv\n0\n");
     add("untitled", "\nann\n");
     fs::create_directory(local / "empty");
+    fs::create_directory(local / "pipe");
+    ASSERT_EQ(mkfifo((local / "pipe/00000000.004").c_str(), 0600), 0);
     fs::create_symlink("nowhere", local / "link");
     EXPECT_EQ(list_with_attributes((local / "").c_str(), all), TESSARY_RESULT_OK);
     add("two", std::string(2000, 't'));
+    ASSERT_EQ(mkfifo((local / "two/deadf33d.010").c_str(), 0600), 0);
     EXPECT_EQ(list_with_attributes(local.path().c_str(), all), TESSARY_RESULT_ITEM_NOT_FOUND);
     EXPECT_THAT(all, ElementsAre("Menu at " + local / ".one/+", std::string(1023, 't') + " at " + local / "two/"));
 }

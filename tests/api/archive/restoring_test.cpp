@@ -1,7 +1,12 @@
 // Jobs and containers out of archives, new sources, and the deletion of archives.
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <zorp10/ft.h>
+#include <zorp10/init.h>
 
 #include "archive_stage.h"
+#include "comes_true.h"
 
 namespace {
 
@@ -121,11 +126,14 @@ TEST_F(Restoring, ABadChildListRestoresNoContainer)
 
 TEST_F(Restoring, NothingIsSentForAJobWithoutAnId)
 {
-    const std::string box = copy_of(add_container(server, "box", {"a"})), single = copy_of("a");
-    server.bend("JOBM_unarchiveFromPath", {.answer = Answer::only(0)});
+    const std::string box = copy_of(add_container(server, "box", {"a"})), child = copy_of("a");
+    const std::string single = copy_of(add_job(server, "menu"));
     server.forget();
+    server.bend("JOBM_unarchiveFromPath", {.answer = Answer::only(0)});
+    EXPECT_EQ(restore_from(single).result, TESSARY_RESULT_PROTOCOL_ERROR);
+    server.bend("JOBM_unarchiveFromPath", {.answer = Answer::result(0)});
     EXPECT_THAT(restore_from(single), FieldsAre(TESSARY_RESULT_OK, "NULL"));
-    EXPECT_EQ(restore_from(box).result, TESSARY_RESULT_PROTOCOL_ERROR);
+    for (const std::string &path : {box, child}) EXPECT_EQ(restore_from(path).result, TESSARY_RESULT_PROTOCOL_ERROR);
     EXPECT_EQ(JOBM_unarchiveFromClientWithAction(jobs, single.c_str(), TESSARY_JOBACTION_PRINT, nullptr, nullptr),
               TESSARY_RESULT_PROTOCOL_ERROR);
     for (const char *const call : {"JOBM_setJobAttribute", "JOBM_setJobAttributes", "JOBM_performAction"})
@@ -142,6 +150,61 @@ TEST_F(Restoring, ADirectoryThatCannotBeListedWholeIsNotUploaded)
     EXPECT_THAT(server.log("FT_write64"), IsEmpty());
 }
 
+TEST_F(Restoring, NothingIsSentOfAnArchiveThatHasMoreThanItsOwnFiles)
+{
+    const std::string other = copy_of(add_job(server, "private"));
+    const std::string box = local / archive(add_container(server, "box", {"a"})).text;
+    const std::string child = fs::path(*server.jobs.value("a", "archive path")).parent_path();
+    fs::create_directory_symlink(box, local / "link");
+
+    const std::pair<std::string, std::optional<std::string>> cases[] = {
+        {box + "/00000000.000", other + "00000000.000"},
+        {box + "/deadf33d.010", other + "00000000.000"},
+        {box + "/00000000.000", other},
+        {box + "/lastfile.000", std::nullopt}, // a pipe
+        {child + "/00000000.000", other + "00000000.000"},
+        {child, other},
+    };
+    for (const auto &[entry, target] : cases) {
+        SCOPED_TRACE(entry);
+        fs::rename(entry, local / "aside");
+        ASSERT_EQ(target ? symlink(target->c_str(), entry.c_str()) : mkfifo(entry.c_str(), 0600), 0);
+        server.forget();
+        EXPECT_THAT(restore_from(box), FieldsAre(TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH, "NULL"));
+        EXPECT_THAT(server.log(), IsEmpty());
+        EXPECT_THAT(restore("box"), FieldsAre(TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH, "NULL"));
+        EXPECT_THAT(server.jobs.ids({{"title", "private"}}), ElementsAre("private"));
+        fs::remove(entry);
+        fs::rename(local / "aside", entry);
+    }
+    EXPECT_EQ(describe(server, restore_from(local / "link").text), "box[a]");
+}
+
+TEST_F(Restoring, ALinkThatComesAfterTheCheckIsNotFollowedEither)
+{
+    const std::string other = copy_of(add_job(server, "private"));
+    add_container(server, "box", {"a"});
+    const char *const call = "FT_mktmpdir";
+    // The child's directory gives way to a link, and then its source does.
+    const std::pair<std::string, TessaryResult> cases[] = {{"", TESSARY_RESULT_OK},
+                                                           {"/00000000.000", TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH}};
+    for (const auto &[name, result] : cases) {
+        const std::string box = copy_of("box"), entry = box + names_in(box).at(2) + name;
+        server.forget();
+        server.bend(call, {.hold = true, .times = 1});
+        char *id = nullptr;
+        Ticket ticket;
+        ASSERT_EQ(JOBM_unarchiveFromPath(jobs, true, box.c_str(), &id, ticket), TESSARY_RESULT_OK);
+        ASSERT_TRUE(server.wait_for(call));
+        fs::rename(entry, local / "aside");
+        fs::create_symlink(other + name, entry);
+        server.release(call);
+        EXPECT_EQ(ticket.result(), result);
+        EXPECT_EQ(describe(server, taken(id)), result == TESSARY_RESULT_OK ? "box[a]" : "no job");
+        fs::remove_all(local / "aside");
+    }
+}
+
 TEST_F(Restoring, AnActionFollowsAndACancelledCallCleansUp)
 {
     const std::string path = copy_of(add_job(server, "menu"));
@@ -152,6 +215,10 @@ TEST_F(Restoring, AnActionFollowsAndACancelledCallCleansUp)
     };
     EXPECT_EQ(server.jobs.value(restore_and(TESSARY_JOBACTION_HOLD).text, "status"), "held");
     EXPECT_THAT(restore_and(99), FieldsAre(TESSARY_RESULT_BAD_PARAM, testing::StartsWith("job.")));
+    server.forget();
+    server.bend("JOBM_setJobAttribute", {.answer = Answer::result(TESSARY_RESULT_INVALID_HANDLE), .times = 1});
+    EXPECT_THAT(restore_and(TESSARY_JOBACTION_PRINT), FieldsAre(TESSARY_RESULT_INVALID_HANDLE, testing::StartsWith("job.")));
+    EXPECT_THAT(server.log("JOBM_performAction"), IsEmpty());
 
     server.forget();
     server.bend("FT_write64", {.hold = true});
@@ -237,6 +304,10 @@ TEST_F(Restoring, AReplacementThatCannotBeMadeTouchesNothing)
     EXPECT_EQ(replace("menu", local / "letters/new").result, TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH);
     EXPECT_THAT(names_in(folder), ElementsAre("letters"));
 
+    list_files({"raster"});
+    server.bend("FT_getFileLength64", {.answer = Answer::with(printserver::to_values(0, int64{6}))}); // one more than it has
+    EXPECT_EQ(replace("menu", local / "letters/new").result, TESSARY_RESULT_PROTOCOL_ERROR);
+
     server.straighten("JOBM_prepareArchiveEx");
     fs::create_directory_symlink("letters", local / "impose.menu");
     EXPECT_EQ(replace("menu", local / "letters/new").result, TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH);
@@ -245,17 +316,115 @@ TEST_F(Restoring, AReplacementThatCannotBeMadeTouchesNothing)
     EXPECT_THAT(server.log("FT_rmrfdir"), IsEmpty());
 }
 
+constexpr ConnectionOptions disturbed{.automatic = true, .copied_inputs = true};
+
+TEST(ReplacingDisturbed, TheNewJobIsWholeAndTheOldOneAsItWas)
+{
+    sweep(all_faults, disturbed, [](Round &round) {
+        Archiver archiver(round);
+        add_job(round.server, "menu", "old pages");
+        // A pipe, which a repetition would find empty.
+        int ends[2];
+        ASSERT_EQ(pipe(ends), 0);
+        fill("/dev/fd/" + std::to_string(ends[1]), data_for("menu"));
+        close(ends[1]);
+        const std::string source = "/dev/fd/" + std::to_string(ends[0]);
+        const TessaryResult result = round.run([&](TessaryNBTicket *ticket) {
+            return JOBM_duplicateAndReplaceSource2(archiver.jobs, "menu", source.c_str(), archiver.folder.c_str(), nullptr,
+                                                   ticket);
+        });
+        close(ends[0]);
+        round.expect_whole_work(result, describe(round.server));
+        EXPECT_THAT(describe(round.server), testing::AnyOf(ElementsAre("menu?"), ElementsAre("menu", "menu?")));
+        EXPECT_EQ(round.server.printing.data("menu"), "old pages");
+        EXPECT_THAT(names_in(archiver.folder), IsEmpty());
+    });
+}
+
+TEST(ReplacingDisturbed, AnIdlePipeHoldsNoCancelledCallWhoseServerHasGone)
+{
+    Stage stage({.automatic = true});
+    Archiver archiver(stage);
+    add_job(stage.server, "menu");
+    const std::string source = stage.local / "pipe";
+    ASSERT_EQ(mkfifo(source.c_str(), 0600), 0);
+    Ticket ticket;
+    ASSERT_EQ(JOBM_duplicateAndReplaceSource2(archiver.jobs, "menu", source.c_str(), archiver.folder.c_str(), nullptr, ticket),
+              0);
+    const std::ofstream writer(source); // waits until the call has opened it
+    stage.server.stop();
+    NB_cancel(ticket);
+    EXPECT_TRUE(comes_true([&] { return nb_running_work(ticket) == ZORPCORE_NO_WORK; }));
+    INIT_forceDisconnect(stage.handle);
+}
+
 TEST(RestoringDisturbed, NoJobIsMadeTwice)
 {
-    sweep({Fault::cut_after_work, Fault::refusal}, {.automatic = true, .copied_inputs = true}, [](Round &round) {
+    sweep(all_faults, disturbed, [](Round &round) {
         Archiver archiver(round);
         const std::string path = archiver.copy_of(add_container(round.server, "box", {"a"}));
         for (const char *const id : {"box", "a"}) round.server.jobs.remove(id);
-        const auto [result, id] = round.disturb([&] { return archiver.restore_from(path); });
+        const Made restored = made_in(round, [&](char **id, TessaryNBTicket *ticket) {
+            return JOBM_unarchiveFromPath(archiver.jobs, true, path.c_str(), id, ticket);
+        });
         for (const char *const title : {"box", "a"}) EXPECT_LE(round.server.jobs.ids({{"title", title}}).size(), 1);
-        if (result == TESSARY_RESULT_OK) {
-            EXPECT_EQ(describe(round.server, id), "box[a]");
+        round.expect_whole_work(restored.result, std::pair(describe(round.server, restored.text), describe(round.server)));
+    });
+}
+
+Made restore_in(Round &round, Archiver &archiver, const char *job)
+{
+    return made_in(round, [&](char **id, TessaryNBTicket *ticket) { return JOBM_unarchiveJob(archiver.jobs, job, id, ticket); });
+}
+
+TEST(RestoringDisturbed, AMergedDocumentComesBackAsOne)
+{
+    sweep(all_faults, disturbed, [](Round &round) {
+        Archiver archiver(round);
+        archiver.archive(add_container(round.server, "box", {"a"}, "merge"), false);
+        const auto [result, id] = restore_in(round, archiver, "box");
+        if (result != TESSARY_RESULT_OK && round.fault != Fault::none) return;
+        round.expect_whole_work(result, std::pair(describe(round.server), round.server.jobs.value(id, "containerJob")));
+    });
+}
+
+TEST(RestoringDisturbed, AChildComesBackFreeAndWithATitle)
+{
+    sweep(all_faults, disturbed, [](Round &round) {
+        Archiver archiver(round);
+        round.server.set_features({{"UTF8_VERSION", "2", ""}});
+        tessary_get_tshx(round.handle)->utf8_connection = 1;
+        add_container(round.server, "box", {"a"});
+        round.server.jobs.set("a", "utf8title", "archived");
+        archiver.archive("box");
+        round.server.jobs.set("a", "utf8title", "renamed");
+        const auto [result, id] = restore_in(round, archiver, "a");
+        if (round.failed == "JOBM_setJobAttribute") {
+            EXPECT_TRUE(round.server.jobs.has(id));
         }
+        if (!round.server.jobs.has(id)) {
+            EXPECT_NE(result, TESSARY_RESULT_OK);
+            return;
+        }
+        const auto title = round.server.jobs.value(id, "utf8title");
+        EXPECT_THAT(title, testing::Optional(testing::AnyOf("archived", "renamed")));
+        // A server may refuse the title, and to set the job free.
+        if (round.fault != Fault::refusal) round.expect_whole_work(result, std::pair(describe(round.server, id), title));
+    });
+}
+
+TEST(RestoringDisturbed, ADeletionKnowsWhatItDeletes)
+{
+    sweep(all_faults, disturbed, [](Round &round) {
+        Archiver archiver(round);
+        OpenSession files(round.handle, FT_openSession, FT_closeSession);
+        archiver.archive(add_job(round.server, "menu"), false);
+        int32 syscode = 0;
+        const Made deleted = made_in(round, [&](char **path, TessaryNBTicket *ticket) {
+            return JOBM_deleteArchivePath(archiver.jobs, files, "menu", path, &syscode, ticket);
+        });
+        EXPECT_NE(deleted.result, TESSARY_RESULT_ACTION_NOT_SUPPORTED); // which would say that there is no archive
+        round.expect_whole_work(deleted.result, names_in(round.server.files.place("/archive")));
     });
 }
 

@@ -233,26 +233,31 @@ TEST_F(Configuration, NothingIsFetchedWithoutAPathAndSuccess)
     EXPECT_THAT(server.log("FT_openSession"), IsEmpty());
 }
 
-TEST_F(Configuration, SuccessNeverLeavesACountWithoutStatuses)
+TEST_F(Configuration, AReplyWithoutStatusesIsNoSuccess)
 {
-    const struct {
-        Operation operation;
-        Answer answer;
-        TessaryResult result;
-    } cases[] = {{save, Answer::only(0), TESSARY_RESULT_FILE_NOT_FOUND},
-                 {save_there, Answer::only(0), TESSARY_RESULT_OK},
-                 {restore, Answer::only(0), TESSARY_RESULT_PROTOCOL_ERROR},
-                 {restore_there, Answer::only(0), TESSARY_RESULT_PROTOCOL_ERROR},
-                 {restore, Answer::result(0), TESSARY_RESULT_OK}};
-    for (const auto &[operation, answer, result] : cases) {
-        SCOPED_TRACE(operation.name);
-        server.bend(operation.request, {.answer = answer});
-        TessarySaveRestoreStatus mine{};
-        app.results = &mine;
-        app.count = 2;
-        EXPECT_EQ(operation(app), result);
-        EXPECT_EQ(std::exchange(app.results, nullptr), result == 0 ? nullptr : &mine);
-        EXPECT_EQ(app.count, result == 0 ? 0 : 2);
+    for (const Operation &operation : {save, save_there, restore, restore_there})
+        for (const Answer &answer : {Answer::only(0), Answer::result(0)}) {
+            SCOPED_TRACE(operation.name);
+            server.bend(operation.request, {.answer = answer});
+            app.ask_for({"colour", "fonts"});
+            EXPECT_EQ(operation(app), TESSARY_RESULT_PROTOCOL_ERROR);
+            EXPECT_EQ(app.results, nullptr);
+        }
+}
+
+TEST_F(Configuration, APieceWithoutItsCountIsNotTheArchivesEnd)
+{
+    server.configuration.set(first);
+    server.bend("FT_read64", {.answer = Answer::result(0), .after = 1});
+    EXPECT_EQ(app.save_all(), TESSARY_RESULT_PROTOCOL_ERROR);
+}
+
+TEST_F(Configuration, ALostAnswerIsNoMissingFile)
+{
+    for (const auto &[operation, lost] :
+         {std::pair(save_all, save_all.request), {report, report.request}, {restore_all, "FT_openSession"}}) {
+        server.bend(lost, {.answer = Answer::only(ZORPCORE_NO_REPLY)});
+        EXPECT_EQ(operation(app), TESSARY_RESULT_TIMEOUT) << operation.name;
     }
 }
 
@@ -362,6 +367,25 @@ TEST(ConfigurationFaults, ARefusalShowsAndLeavesNothingBehind)
             }
         });
 }
+
+struct DisturbedConfiguration : TestWithParam<Operation> {};
+
+TEST_P(DisturbedConfiguration, SuccessMeansThatTheWorkIsDone)
+{
+    sweep(restarts + lost_answers + Faults{Fault::gone}, {.automatic = true}, [](Round &round) {
+        Application app(round);
+        const TessaryResult result = round.run([&](TessaryNBTicket *ticket) {
+            app.ticket = ticket;
+            return GetParam()(app);
+        });
+        const std::hash<std::string> digest;
+        const std::string left_there = app.server_file ? round.server.files.read(app.server_file) : "";
+        round.expect_whole_work(result, std::tuple(digest(PrintToString(round.server.configuration.categories())),
+                                                   digest(contents(app.file)), left_there, app.statuses(), app.report_status));
+    });
+}
+INSTANTIATE_TEST_SUITE_P(, DisturbedConfiguration, Values(save_all, save, save_there, report, restore_all, restore),
+                         [](const auto &tested) { return tested.param.name; });
 
 struct ConfigurationCut : TestWithParam<Operation> {};
 

@@ -132,11 +132,13 @@ TEST_F(Blocks, NeedBytes)
 // Who gets none must not take the room in the buffer for the number of bytes that came.
 TEST_F(Blocks, ComeWithAnAnswer)
 {
-    for (const char *const call : {"FT_read", "FT_read64"}) server.bend(call, {.answer = Answer::only(0)});
-    EXPECT_EQ(read(5), TESSARY_RESULT_PROTOCOL_ERROR);
-    EXPECT_EQ(length, 0);
-    length = 5;
-    EXPECT_EQ(FT_read64(&session, remote.data(), data.data(), 0, &length, nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    for (const Answer &answer : {Answer::only(0), Answer::result(0)}) {
+        for (const char *const call : {"FT_read", "FT_read64"}) server.bend(call, {.answer = answer});
+        EXPECT_EQ(read(5), TESSARY_RESULT_PROTOCOL_ERROR);
+        EXPECT_EQ(length, 0);
+        length = 5;
+        EXPECT_EQ(FT_read64(&session, remote.data(), data.data(), 0, &length, nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    }
 }
 
 class Folders : public FileSession {

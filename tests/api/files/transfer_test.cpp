@@ -1,5 +1,6 @@
 // Whole files to the server and back.
 #include "file_session.h"
+#include "sweep.h"
 
 using namespace printserver;
 using testing::Contains;
@@ -225,20 +226,33 @@ TEST_F(Transfer, PushesNothingOverTheNextConnection)
 
 TEST_F(Transfer, WritesNothingOverAFileThatCantBeDeleted)
 {
+    const TessaryResult locked = TESSARY_RESULT_FILE_LOCKED, lost = TESSARY_RESULT_INVALID_HANDLE,
+                        down = TESSARY_RESULT_CONNECTION_FAILED;
+    const auto says = [](TessaryResult result) { return Bend{.answer = Answer::result(result)}; };
+    const struct {
+        TessaryResult deleted;
+        Bend exists;
+        TessaryResult result;
+    } cases[] = {{locked, {.answer = Answer::with(to_values(0, false))}, TESSARY_RESULT_OK},
+                 {locked, says(TESSARY_RESULT_FILE_NOT_FOUND), TESSARY_RESULT_OK},
+                 {locked, {.not_offered = true}, TESSARY_RESULT_OK},
+                 {locked, {}, locked},
+                 {locked, says(TESSARY_RESULT_BUSY), locked},
+                 {locked, says(TESSARY_RESULT_OK), locked},
+                 {locked, {.answer = Answer::only(0)}, locked},
+                 {locked, says(down), down},
+                 {lost, says(lost), lost},
+                 {lost, {.not_offered = true}, lost}};
     fill(local, "new");
-    server.bend("FT_delete", {.answer = Answer::result(TESSARY_RESULT_FILE_LOCKED)});
-    EXPECT_EQ(put(), TESSARY_RESULT_OK); // there is none
-    fill(on_server(remote), "the old, longer file");
-    EXPECT_EQ(put(), TESSARY_RESULT_FILE_LOCKED);
-    EXPECT_EQ(push(), TESSARY_RESULT_FILE_LOCKED);
-    server.bend("FT_fileExists", {.answer = Answer::only(0)});
-    EXPECT_EQ(put(), TESSARY_RESULT_FILE_LOCKED);
-
-    // The connection is down for the question too, and back for the first piece.
-    for (const char *call : {"FT_delete", "FT_fileExists"})
-        server.bend(call, {.answer = Answer::result(TESSARY_RESULT_CONNECTION_FAILED)});
-    EXPECT_EQ(put(), TESSARY_RESULT_CONNECTION_FAILED);
-    EXPECT_EQ(kept(), "the old, longer file");
+    for (const auto &row : cases) {
+        SCOPED_TRACE(&row - cases);
+        fill(on_server(remote), "the old, longer file");
+        server.bend("FT_delete", says(row.deleted));
+        server.bend("FT_fileExists", row.exists);
+        EXPECT_EQ(push(), row.result);
+        EXPECT_EQ(put(), row.result);
+        EXPECT_EQ(kept().starts_with("new"), row.result == TESSARY_RESULT_OK);
+    }
 }
 
 // A read that brings no answer brings no bytes either.
@@ -246,11 +260,13 @@ TEST_F(Transfer, TakesNothingFromAServerThatSaysNothing)
 {
     fill(on_server(remote), data);
     std::string full = "/dev/full"; // would end what never ends
-    server.bend("FT_read64", {.answer = Answer::only(0)});
-    EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
-    server.bend("FT_read64", {.not_offered = true});
-    server.bend("FT_read", {.answer = Answer::only(0)});
-    EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    for (const Answer &answer : {Answer::only(0), Answer::result(0)}) {
+        server.bend("FT_read64", {.answer = answer});
+        EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+        server.bend("FT_read64", {.not_offered = true});
+        server.bend("FT_read", {.answer = answer});
+        EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    }
 }
 
 TEST_F(Transfer, ReportsWhatTheLocalFileCantTake)
@@ -265,6 +281,30 @@ TEST_F(Transfer, ReportsWhatTheLocalFileCantTake)
     EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_DISK_FULL);
     fill(on_server(remote), "written when the file is closed");
     EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_DISK_FULL);
+}
+
+TEST(DisturbedTransfer, SuccessMeansThatAllHasArrived)
+{
+    const struct {
+        decltype(&FT_putFile) call;
+        bool uploads;
+    } transfers[] = {{FT_putFile, true}, {FT_pushFile, true}, {FT_getFile, false}, {FT_streamFile, false}};
+    const std::string bytes = sample(140'000), earlier(150'000, 'x');
+    for (const auto &transfer : transfers)
+        sweep(all_faults, {.automatic = true}, [&](Round &round) {
+            SCOPED_TRACE(&transfer - transfers);
+            const std::string local = round.local / "file", remote = "/file";
+            fill(local, transfer.uploads ? bytes : earlier);
+            round.server.files.write(remote, transfer.uploads ? earlier : bytes);
+            OpenSession files(round.handle, FT_openSession, FT_closeSession);
+            const TessaryResult result = round.run([&](TessaryNBTicket *ticket) {
+                return transfer.uploads ? transfer.call(files, local.c_str(), remote.c_str(), ticket)
+                                        : transfer.call(files, remote.c_str(), local.c_str(), ticket);
+            });
+            if (round.failed.starts_with("FT_pushBuffer")) return; // nobody confirms it, and 0 only says that it was sent
+            round.expect_whole_work(result, contents(local) == bytes && contents(round.server.files.place(remote)) == bytes);
+            EXPECT_TRUE(result == TESSARY_RESULT_OK || !round.is_among(cuts)) << result;
+        });
 }
 
 } // namespace

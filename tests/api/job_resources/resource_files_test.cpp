@@ -34,17 +34,17 @@ struct Application {
     }
     TessaryResult get(const char *type, const char *name)
     {
-        return JOBM_getJobResourceFile(session, id, type, name, file.c_str(), nullptr);
+        return JOBM_getJobResourceFile(session, id, type, name, file.c_str(), ticket);
     }
     TessaryResult put(const char *type, const char *name)
     {
-        return JOBM_putJobResourceFile(session, id, type, name, file.c_str(), nullptr);
+        return JOBM_putJobResourceFile(session, id, type, name, file.c_str(), ticket);
     }
     TessaryResult remove(const char *type, const char *name, bool substring = false)
     {
-        return JOBM_removeJobResources(session, id, type, name, substring, nullptr);
+        return JOBM_removeJobResources(session, id, type, name, substring, ticket);
     }
-    TessaryResult remove_type(const char *type) { return JOBM_removeJobResourceType(session, id, type, nullptr); }
+    TessaryResult remove_type(const char *type) { return JOBM_removeJobResourceType(session, id, type, ticket); }
 
     template <class Call>
     TessaryResult list(Call call)
@@ -86,6 +86,7 @@ struct Application {
     const std::string folder = printserver::JobResources::folder_of(job);
     const char *id = job.c_str();
     Names listed;
+    TessaryNBTicket *ticket = nullptr; // not for the lists
 };
 
 // Each operation, and what shows that it has done its work on a job that had only "art/logo".
@@ -194,16 +195,6 @@ TEST_F(Resources, AMissingTypeIsEmpty)
     EXPECT_THAT(app.requests(), Not(Contains("FT_rmrfdir")));
 }
 
-TEST_F(Resources, ATypeIsRemovedUnlessTheServerSaysThatItIsMissing)
-{
-    for (const Answer &answer : {Answer::only(0), Answer::result(0)}) {
-        app.store({"art/logo"});
-        server.bend("FT_fileExists", {.answer = answer});
-        EXPECT_EQ(app.remove_type("art"), ok);
-        EXPECT_THAT(app.stored(), IsEmpty());
-    }
-}
-
 TEST_F(Resources, WrongArgumentsSendNothing)
 {
     for (const char *wrong : std::initializer_list<const char *>{nullptr, "", ".", "..", "../other", "art/"}) {
@@ -248,6 +239,8 @@ TEST_F(Resources, ALostListingIsAFailureAndARefusedOneIsEmpty)
     for (const int lost : {-9, -10, -12, -99, -100, -102}) expect(listing({"logo"}, static_cast<TessaryResult>(lost)), lost);
     expect(listing({"logo"}, TESSARY_RESULT_GENERAL_FAILURE), ok);
     expect({.answer = Answer::result(0)}, ok);
+    app.store({"art/logo"});
+    expect({.answer = Answer::result(0)}, TESSARY_RESULT_PROTOCOL_ERROR);
     expect({.answer = Answer::only(0)}, TESSARY_RESULT_PROTOCOL_ERROR);
 
     const std::vector<int64> zero{0};
@@ -284,17 +277,36 @@ TEST_F(Resources, ARemovalGoesOnAfterARefusalButNotWithoutTheServer)
 TEST(DisturbedResources, SuccessMeansThatTheWorkIsDone)
 {
     for (const Operation &operation : operations)
-        sweep(cuts + refusals, {}, [&](Round &round) {
+        sweep(cuts + refusals + lost_answers, {}, [&](Round &round) {
             Application app(round);
             app.store({"art/logo"});
             round.refusal = TESSARY_RESULT_INVALID_HANDLE;
             const TessaryResult result = round.disturb([&] { return operation.call(app, "art"); });
-            const bool is_harmless = round.failed.empty() || round.failed == "FT_closeSession";
+            const bool lacks_only_progress =
+                round.failed == "FT_getFileLength64" && round.is_among({Fault::no_reply, Fault::no_outputs});
+            const bool is_seen_to_be_done = // an upload asks whether the earlier file is gone
+                round.failed == "FT_delete" && round.fault == Fault::late_reply && std::string_view(operation.name) == "put";
+            const bool is_harmless =
+                round.failed.empty() || round.failed == "FT_closeSession" || lacks_only_progress || is_seen_to_be_done;
             EXPECT_EQ(result == ok, is_harmless) << operation.name;
             EXPECT_TRUE(result != ok || operation.is_done(app)) << operation.name;
             if (round.fault != Fault::refusal || is_harmless) return;
             app.session.close();
             EXPECT_EQ(round.left_behind(), "") << operation.name;
+        });
+}
+
+TEST(DisturbedResources, NeitherARestartNorAServerThatHasGoneMakesASuccess)
+{
+    for (const Operation &operation : operations | std::views::drop(2))
+        sweep(restarts + Faults{Fault::gone}, {.automatic = true}, [&](Round &round) {
+            Application app(round);
+            app.store({"art/logo"});
+            const TessaryResult result = round.run([&](TessaryNBTicket *ticket) {
+                app.ticket = ticket;
+                return operation.call(app, "art");
+            });
+            EXPECT_TRUE(result != ok || operation.is_done(app)) << operation.name;
         });
 }
 

@@ -1,53 +1,73 @@
-// A move with each of its requests failing in turn.
-#include <future>
-
+// A move with each of its requests failing in turn. The rounds run side by side, so they also share the working directory.
 #include "relocator.h"
 
 namespace {
 
-// The rounds run side by side, so they also share the working directory.
-void move_a_container(Stage &round, Relocator &relocator, const std::function<TessaryResult(std::function<TessaryResult()>)> &run)
+struct Move {
+    const char *name;
+    Road road;
+    Texts listed;
+    Faults faults = all_faults;
+};
+void PrintTo(const Move &move, std::ostream *out) { *out << move.name; }
+
+class RelocationDisturbed : public testing::TestWithParam<Move> {
+protected:
+    ~RelocationDisturbed() override { EXPECT_FALSE(std::filesystem::exists(working_directory)); }
+
+    static void move(Round &round, Relocator &relocator)
+    {
+        const Texts &listed = GetParam().listed;
+        add_job(round.server, "single");
+        add_container(round.server, "box", {"a"});
+        add_container(round.server, "staying", {"leaving"});
+
+        const auto run = [&](const auto &start) { return round.run(start); };
+        const TessaryResult result = relocator.relocate_by(listed, neither, run).result;
+
+        Texts arrived = describe(relocator.there);
+        // A refusal to set a job free is ignored.
+        if (round.fault == Fault::refusal && round.failed == "JOBM_setJobAttribute")
+            std::ranges::replace(arrived, std::string("leaving(stray)"), std::string("leaving"));
+        // The client steps in for a server that tells no new ID, although that may have sent the job.
+        if (round.is_among({Fault::no_reply, Fault::no_outputs}) && round.failed == "JOBM_relocateJobs")
+            for (const char *const extra : {"box[lost]", "a(stray)", "leaving(stray)"}) std::erase(arrived, extra);
+        round.expect_whole_work(result, arrived);
+
+        // An original stays when its deletion fails, as that does without a connection or a session.
+        const bool may_stay = round.failed == "JOBM_performAction" || round.is_among(cuts + restarts);
+        for (const std::string &job : listed) {
+            const std::string whole = job == "box" ? "box[a]" : job;
+            const bool has_stayed = describe(round.server, job) == whole;
+            EXPECT_TRUE(has_stayed || std::ranges::count(arrived, whole)) << job << ", " << testing::PrintToString(arrived);
+            EXPECT_FALSE(result == TESSARY_RESULT_OK && has_stayed && !may_stay) << job;
+        }
+        EXPECT_LE(std::ranges::count(arrived, "box[a]"), 1);
+    }
+};
+INSTANTIATE_TEST_SUITE_P(
+    , RelocationDisturbed,
+    testing::Values(Move{"AListByTheServer", Road::server, {"single"}}, Move{"AListByTheClient", Road::client, {"single"}},
+                    Move{"JobByJobByTheServer", Road::server, {"box", "leaving"}},
+                    // The steps of the last two together, and twice as many.
+                    Move{"JobByJobByTheClient", Road::client, {"box"}, refusals + Faults{Fault::cut_after_work}}),
+    testing::PrintToStringParamName());
+
+TEST_P(RelocationDisturbed, WhateverFailsAtTheSourceEachJobIsWholeSomewhere)
 {
-    add_container(round.server, "box", {"a"});
-    const TessaryResult result = run([&] { return relocator.relocate({"box"}, neither).result; });
-    const Texts here = describe(round.server), arrived = describe(relocator.there);
-    const bool has_arrived = std::ranges::count(arrived, "box[a]");
-    EXPECT_TRUE(std::ranges::count(here, "box[a]") || has_arrived) << testing::PrintToString(arrived);
-    EXPECT_TRUE(result != TESSARY_RESULT_OK || has_arrived) << testing::PrintToString(arrived);
-    EXPECT_LE(relocator.there.jobs.ids({{"title", "box"}}).size(), 1);
+    sweep(GetParam().faults, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
+        Relocator relocator(round, GetParam().road);
+        move(round, relocator);
+    });
 }
 
-TEST(RelocationDisturbed, WhateverFailsAtTheSourceTheContainerIsWholeSomewhere)
+TEST_P(RelocationDisturbed, WhateverFailsAtTheDestinationEachJobIsWholeSomewhere)
 {
-    for (const Road road : {Road::server, Road::client})
-        sweep({Fault::cut_after_work}, {.automatic = true, .encrypted = true, .copied_inputs = true}, [&](Round &round) {
-            Relocator relocator(round, road);
-            move_a_container(round, relocator, [&](auto move) { return round.disturb(move); });
-        });
-    EXPECT_FALSE(std::filesystem::exists(working_directory));
-}
-
-TEST(RelocationDisturbed, WhateverFailsAtTheDestinationTheContainerIsWholeSomewhere)
-{
-    // False: there are fewer requests.
-    const auto play = [](const Bend &fault, int request) {
-        SCOPED_TRACE(request);
-        Stage round;
-        int seen = 0;
-        Relocator relocator(round, Road::client);
-        relocator.there.bend_chosen([&](const printserver::Received &call) {
-            const bool counts = call.name.starts_with("JOBM_") || call.name.starts_with("FT_");
-            return counts && seen++ == request ? std::optional(fault) : std::nullopt;
-        });
-        move_a_container(round, relocator, [](auto move) { return move(); });
-        relocator.there.bend_chosen({});
-        return seen > request;
-    };
-    std::vector<std::future<void>> players;
-    for (const Bend &fault : {Bend{.answer = Answer::result(-11)}, Bend{.cut = Bend::Cut::before_reply}})
-        players.push_back(std::async(std::launch::async, [=] {
-            for (int request = 0; play(fault, request);) ++request;
-        }));
+    sweep(GetParam().faults, {}, [](Round &round) {
+        Relocator relocator(round, GetParam().road);
+        round.aim_at(relocator.there, {"JOBM_", "FT_", "ATTR_"});
+        move(round, relocator);
+    });
 }
 
 } // namespace

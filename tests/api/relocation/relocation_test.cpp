@@ -4,6 +4,8 @@
 
 namespace {
 
+namespace fs = std::filesystem;
+
 class Relocation : public ServerTest, public Relocator {
 protected:
     explicit Relocation(Road road = Road::server) : Relocator(*this, road) {}
@@ -11,7 +13,7 @@ protected:
     {
         jobs.close();
         EXPECT_TRUE(comes_true([&] { return there.connections() == 0; }));
-        EXPECT_FALSE(std::filesystem::exists(working_directory));
+        EXPECT_FALSE(fs::exists(working_directory));
     }
 };
 
@@ -45,6 +47,21 @@ TEST_P(BothRoads, AContainerTakesItsChildrenAlong)
     EXPECT_THAT(server.jobs.ids(), ElementsAre("b"));
 }
 
+TEST_P(BothRoads, AMoveWithoutOutputsTellsOfAJobThatHasNotArrived)
+{
+    EXPECT_EQ(relocate({"missing", add_job(server, "a")}, neither).result, TESSARY_RESULT_JOB_NOT_FOUND);
+    EXPECT_THAT(describe(server), IsEmpty());
+    EXPECT_THAT(describe(there), ElementsAre("a"));
+}
+
+TEST_P(BothRoads, AChildMayStandTwiceAndATagMayLackItsValue)
+{
+    auto list = enlist(server, add_job(server, "box"), {add_job(server, "a"), "a"}, "batch");
+    list.nested->entries.push_back({"2"});
+    server.jobs.merge("box", {list});
+    EXPECT_THAT(relocate({"box"}, both), FieldsAre(0, ElementsAre("box[a a]"), ElementsAre(0)));
+}
+
 TEST_P(BothRoads, AContainerThatLacksAChildIsRolledBackWithAllThatDependsOnIt)
 {
     add_container(server, "other", {"shared"});
@@ -67,6 +84,17 @@ TEST_F(Relocation, AContainerThatStaysKeepsItsChildren)
                 {.answer = Answer::with(to_values(0, 1, std::array{-6}, Texts{""})), .after = 2, .times = 1});
     EXPECT_THAT(relocate({"a", "inner", "box"}, results).results, ElementsAre(0, 0, TESSARY_RESULT_BUSY));
     EXPECT_EQ(describe(server), before);
+}
+
+TEST_F(Relocation, ACopyThatMayNotBeFreeOfItsContainerIsHandedOutButReplacesNothing)
+{
+    add_container(server, "box", {"a"});
+    there.bend("JOBM_setJobAttribute", answering(TESSARY_RESULT_TIMEOUT));
+    EXPECT_THAT(relocate({"a"}, both), FieldsAre(TESSARY_RESULT_TIMEOUT, ElementsAre("a(stray)"), ElementsAre(-102)));
+    EXPECT_EQ(relocate({"a"}, neither).result, TESSARY_RESULT_TIMEOUT);
+    EXPECT_THAT(describe(server), ElementsAre("a", "box[a]"));
+    there.bend("JOBM_setJobAttribute", answering(TESSARY_RESULT_BUSY));
+    EXPECT_THAT(relocate({"a"}, both), FieldsAre(0, ElementsAre("a(stray)"), ElementsAre(0)));
 }
 
 TEST_P(BothRoads, ACancelEndsTheListBetweenJobs)
@@ -99,6 +127,17 @@ TEST_F(Relocation, TheClientStepsInForAServerThatHasNotDoneIt)
     EXPECT_EQ(describe(server), two);
 }
 
+TEST_F(Relocation, AServerThatTellsNoResultsMayHaveDoneItAllTheSame)
+{
+    add_job(server, "a");
+    for (const Answer &answer : {Answer::result(0), Answer::only(0), Answer::with(to_values(0, 1, std::nullopt, std::nullopt))}) {
+        server.bend("JOBM_relocateJobs", {.answer = answer});
+        EXPECT_THAT(relocate({"a"}, results), FieldsAre(TESSARY_RESULT_PROTOCOL_ERROR, IsEmpty(), IsEmpty()));
+        EXPECT_EQ(relocate({"a"}, neither).result, TESSARY_RESULT_OK);
+    }
+    EXPECT_THAT(describe(there), IsEmpty());
+}
+
 TEST_F(Relocation, TheServersProgressShowsAndACancelStartsNothingElse)
 {
     server.bend("JOBM_relocateJobs", {.hold = true, .percent = 99.9F});
@@ -122,6 +161,9 @@ TEST_F(Relocation, OnTheClientsRoadOnlyWhatHasArrivedIsDeleted)
     server.bend("JOBM_setJobAttribute", answering(TESSARY_RESULT_BUSY)); // when the directory is whole
     EXPECT_THAT(relocate(two, results), FieldsAre(TESSARY_RESULT_BUSY, IsEmpty(), ElementsAre(-50, -50)));
     server.straighten("JOBM_setJobAttribute");
+    server.bend("FT_getFileLength64", {.answer = Answer::with(to_values(0, int64{1'000'000}))}); // more than will come
+    EXPECT_THAT(relocate(two, results), FieldsAre(TESSARY_RESULT_PROTOCOL_ERROR, IsEmpty(), ElementsAre(-50, -50)));
+    server.straighten("FT_getFileLength64");
 
     there.bend("FT_write64", {.hold = true});
     const Relocated cancelled = relocate(two, results, [&](Ticket &ticket) {
@@ -137,6 +179,33 @@ TEST_F(Relocation, OnTheClientsRoadOnlyWhatHasArrivedIsDeleted)
     EXPECT_EQ(relocate(two, neither).result, TESSARY_RESULT_PROTOCOL_ERROR);
     EXPECT_THAT(describe(server), ElementsAre("a"));
     EXPECT_THAT(describe(there), ElementsAre("b"));
+}
+
+TEST_F(Relocation, TheClientsRoadFollowsNoLink)
+{
+    add_job(server, "a");
+    server.bend("JOBM_relocateJobs", {.not_offered = true});
+    fill(local / "private", "text");
+
+    fs::create_directory_symlink(local.path(), working_directory);
+    EXPECT_THAT(relocate({"a"}, results), FieldsAre(TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH, IsEmpty(), ElementsAre(-50)));
+    EXPECT_TRUE(fs::remove(working_directory));
+
+    fs::create_directory(working_directory);
+    const fs::path foreign = fs::path(working_directory) / "of another call";
+    fill(foreign, "text");
+    there.bend("JOBM_unarchiveFromPath", {.hold = true});
+    const Relocated relocated = relocate({"a"}, ids, [&](Ticket &) {
+        EXPECT_TRUE(there.wait_for("JOBM_unarchiveFromPath", 1, std::chrono::seconds(30)));
+        const fs::path archive = fs::path(working_directory) / names_in(working_directory).front();
+        fs::remove_all(archive);
+        fs::create_directory_symlink(local.path(), archive);
+        there.release("JOBM_unarchiveFromPath");
+    });
+    EXPECT_THAT(relocated.copies, ElementsAre("a"));
+    EXPECT_THAT(names_in(local.path()), ElementsAre("private"));
+    EXPECT_THAT(names_in(working_directory), ElementsAre(foreign.filename()));
+    fs::remove_all(working_directory);
 }
 
 TEST_F(Relocation, ADestinationOnThisMachineIsAskedForItsAddress)
@@ -165,6 +234,8 @@ TEST_F(Relocation, AListThatCannotBeLookedAtStaysWhereItIs)
     EXPECT_EQ(relocate({"box"}, neither).result, TESSARY_RESULT_PROTOCOL_ERROR);
     server.bend("JOBM_getJobAttributes", {.answer = Answer::result(TESSARY_RESULT_BUSY)});
     EXPECT_EQ(relocate({"box"}, neither).result, TESSARY_RESULT_BUSY);
+    add_container(server, "layout", {"a"}, "");
+    EXPECT_EQ(relocate({"layout"}, neither).result, TESSARY_RESULT_BUSY);
     server.straighten("JOBM_getJobAttributes");
     server.set_users({{"guest", ""}}); // ends the session, as a restart does; the client's road would open a new one
     EXPECT_EQ(relocate({"box"}, neither).result, TESSARY_RESULT_INVALID_HANDLE);

@@ -36,16 +36,27 @@ struct Relocator {
     // What happens meanwhile gets the call's ticket.
     Relocated relocate(const Texts &listed, Wanted wanted, const std::function<void(Ticket &)> &meanwhile = {})
     {
+        return relocate_by(listed, wanted, [&](const auto &start) {
+            Ticket ticket;
+            EXPECT_EQ(start(ticket), TESSARY_RESULT_OK);
+            if (meanwhile) meanwhile(ticket);
+            return ticket.result();
+        });
+    }
+
+    // run() is given what starts the call on a ticket, and gives the call's result.
+    template <class Run>
+    Relocated relocate_by(const Texts &listed, Wanted wanted, Run run)
+    {
         TextArray list(listed);
         char **new_ids = nullptr;
         TessaryResult *each = nullptr;
         int32 count = list.count();
-        Ticket ticket;
-        EXPECT_EQ(JOBM_relocateJobs(jobs, list, wanted & ids ? &new_ids : nullptr, wanted & results ? &each : nullptr, &count,
-                                    there.address().c_str(), "guest", "", ticket),
-                  TESSARY_RESULT_OK);
-        if (meanwhile) meanwhile(ticket);
-        Relocated relocated{ticket.result(), {}, {}};
+        const auto start = [&](TessaryNBTicket *ticket) {
+            return JOBM_relocateJobs(jobs, list, wanted & ids ? &new_ids : nullptr, wanted & results ? &each : nullptr, &count,
+                                     there.address().c_str(), "guest", "", ticket);
+        };
+        Relocated relocated{run(start), {}, {}};
         EXPECT_EQ(count, list.count());
         for (const std::string &id : taken(new_ids, new_ids ? count : 0))
             relocated.copies.push_back(id == "NULL" ? id : describe(there, id));

@@ -179,21 +179,17 @@ bool is_cleanup(const std::string &call) { return call == "FT_rmrfdir" || call =
 TEST(Save, IsWholeOrReportsTheRefusalAndIsRepeatedAfterACut)
 {
     for (const bool transferred : {true, false})
-        sweep(cuts + refusals, {.automatic = true}, [&](Round &round) {
+        sweep(all_faults, {.automatic = true}, [&](Round &round) {
             const std::string file = prepare(round), name = transferred ? file : in_place;
-            const TessaryResult result =
-                round.disturb([&] { return SERVER_saveConfiguration(round.handle, name.c_str(), nullptr); });
-            const bool done_twice =
-                round.fault == Fault::cut_after_work && (round.failed == "FT_move" || round.failed == "FT_delete");
-            const bool refused = round.fault == Fault::refusal && !is_cleanup(round.failed);
-            if (!round.failed.starts_with("FT_getFileLength")) { // only the progress needs it
-                EXPECT_EQ(result, refused ? round.refusal : done_twice ? TESSARY_RESULT_FILE_NOT_FOUND : 0);
-            }
-            if (result == 0) {
-                EXPECT_THAT(transferred ? contents(file) : round.server.files.read(name), testing::HasSubstr("dhcp=off"));
-            }
-            if (refused) {
+            const TessaryResult result = round.run(std::bind_front(SERVER_saveConfiguration, round.handle, name.c_str()));
+            const std::string saved = transferred ? contents(file) : round.server.files.read(name);
+            round.expect_whole_work(result, saved);
+            EXPECT_TRUE(result != 0 || saved.find("dhcp=off") != saved.npos);
+            if (round.fault == Fault::refusal && !is_cleanup(round.failed)) {
+                EXPECT_EQ(result, round.refusal);
                 EXPECT_EQ(leftovers(round), "");
+            } else if (round.is_among(cuts + refusals)) {
+                EXPECT_EQ(result, 0);
             }
         });
 }
@@ -201,22 +197,20 @@ TEST(Save, IsWholeOrReportsTheRefusalAndIsRepeatedAfterACut)
 TEST(Restore, IsAskedForOnceAtMost)
 {
     for (const bool transferred : {true, false})
-        sweep(cuts + refusals, {.automatic = true}, [&](Round &round) {
+        sweep(all_faults, {.automatic = true}, [&](Round &round) {
             const std::string file = prepare(round), name = transferred ? file : in_place;
-            const TessaryResult result =
-                round.disturb([&] { return SERVER_restoreConfiguration(round.handle, name.c_str(), nullptr); });
+            const TessaryResult result = round.run(std::bind_front(SERVER_restoreConfiguration, round.handle, name.c_str()));
+            round.expect_whole_work(result, round.server.configuration.categories());
             EXPECT_LE(round.server.log("SERVER_restoreConfiguration").size(), 1u);
             if (round.fault == Fault::refusal) {
                 EXPECT_EQ(result, is_restored(round) ? 0 : round.refusal);
                 if (!is_cleanup(round.failed)) {
                     EXPECT_EQ(leftovers(round), "");
                 }
-            } else if (round.failed == "SERVER_restoreConfiguration") {
-                EXPECT_EQ(result, TESSARY_RESULT_CONNECTION_FAILED);
-            } else {
-                EXPECT_EQ(result, 0);
-                EXPECT_TRUE(is_restored(round));
+            } else if (round.is_among(cuts)) {
+                EXPECT_EQ(result, round.failed == "SERVER_restoreConfiguration" ? TESSARY_RESULT_CONNECTION_FAILED : 0);
             }
+            EXPECT_TRUE(result != 0 || is_restored(round));
         });
 }
 

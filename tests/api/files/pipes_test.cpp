@@ -1,0 +1,158 @@
+// Transfers from and into pipes, which can't be taken from their start again.
+#include <csignal>
+#include <future>
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <zorp10/ft.h>
+#include <zorp10/init.h>
+#include <zorp10/jobm.h>
+#include <zorp10/server.h>
+#include <zorp10/sysconf.h>
+
+#include "comes_true.h"
+#include "server_test.h"
+
+namespace {
+
+const printserver::Configuration::Categories large{{"fonts", sample(200'000)}}; // more than a piece, and than a pipe holds
+
+// A named pipe, and the arguments of calls that use it. The server's "/saved" holds the large configuration.
+struct Application {
+    explicit Application(Stage &stage) : server(stage.server), handle(stage.handle), path(stage.local / "pipe")
+    {
+        std::signal(SIGPIPE, SIG_IGN);
+        EXPECT_EQ(mkfifo(pipe, 0600), 0);
+        server.configuration.set(large);
+        server.configuration.save_to("/saved");
+        bytes = server.files.read("/saved");
+        server.files.write(resource, bytes);
+    }
+
+    // Lets go of whoever waits at the pipe's other end for a call that has ended.
+    template <class Result>
+    Result end(std::future<Result> &other_end) const
+    {
+        while (other_end.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) close(open(pipe, O_RDWR));
+        return other_end.get();
+    }
+
+    printserver::WholeServer &server;
+    TessaryServerHandle *const handle;
+    const std::string path;
+    const char *const pipe = path.c_str();
+    OpenSession files{handle, FT_openSession, FT_closeSession};
+    OpenSession jobs{handle, JOBM_openSession, JOBM_closeSession};
+    const std::string job = server.jobs.add();
+    const std::string resource = printserver::JobResources::folder_of(job) + "/art/logo";
+    std::string bytes;
+};
+
+struct Transfer {
+    const char *name;
+    TessaryResult (*start)(Application &, TessaryNBTicket *);
+    bool (*has_arrived)(Application &) = nullptr; // of an upload
+};
+
+bool is_stored(Application &app) { return contents(app.server.files.place(app.resource)) == app.bytes; }
+bool is_restored(Application &app) { return app.server.configuration.categories() == large; }
+
+const Transfer uploads[] = {
+    {"put", [](auto &app, auto ticket) { return FT_putFile(app.files, app.pipe, app.resource.c_str(), ticket); }, is_stored},
+    {"resource",
+     [](auto &app, auto ticket) { return JOBM_putJobResourceFile(app.jobs, app.job.c_str(), "art", "logo", app.pipe, ticket); },
+     is_stored},
+    {"restore", [](auto &app, auto ticket) { return SERVER_restoreConfiguration(app.handle, app.pipe, ticket); }, is_restored},
+    {"archive", [](auto &app, auto ticket) { return SYSCONF_restoreConfiguration(app.handle, app.pipe, ticket); }, is_restored},
+};
+const Transfer downloads[] = {
+    {"get", [](auto &app, auto ticket) { return FT_getFile(app.files, "/saved", app.pipe, ticket); }},
+    {"stream", [](auto &app, auto ticket) { return FT_streamFile(app.files, "/saved", app.pipe, ticket); }},
+    {"save", [](auto &app, auto ticket) { return SERVER_saveConfiguration(app.handle, app.pipe, ticket); }},
+};
+const auto by_name = [](const auto &tested) { return tested.param.name; };
+
+struct FromAPipe : testing::TestWithParam<Transfer> {};
+INSTANTIATE_TEST_SUITE_P(, FromAPipe, testing::ValuesIn(uploads), by_name);
+
+TEST_P(FromAPipe, AllArrivesOrTheConnectionsLossIsTheResult)
+{
+    sweep(cuts, {.automatic = true}, [](Round &round) {
+        Application app(round);
+        app.server.configuration.set({{"fonts", "none"}});
+        app.server.files.write(app.resource, "earlier");
+        auto writer = std::async(std::launch::async, [&] { fill(app.path, app.bytes); });
+        const TessaryResult result = round.run(std::bind_front(GetParam().start, std::ref(app)));
+        app.end(writer);
+        const bool ends_it = round.failed == "FT_checkError" || round.failed.ends_with("_restoreConfiguration");
+        EXPECT_EQ(result, ends_it ? TESSARY_RESULT_CONNECTION_FAILED : TESSARY_RESULT_OK);
+        EXPECT_TRUE(result != TESSARY_RESULT_OK || GetParam().has_arrived(app));
+    });
+}
+
+struct IntoAPipe : testing::TestWithParam<Transfer> {};
+INSTANTIATE_TEST_SUITE_P(, IntoAPipe, testing::ValuesIn(downloads), by_name);
+
+// The reader leaves at the first end that it sees.
+TEST_P(IntoAPipe, AllArrivesOnceOrTheConnectionsLossIsTheResult)
+{
+    sweep(cuts, {.automatic = true}, [](Round &round) {
+        Application app(round);
+        auto reader = std::async(std::launch::async, [&] { return contents(app.path); });
+        const TessaryResult result = round.run(std::bind_front(GetParam().start, std::ref(app)));
+        const std::string arrived = app.end(reader);
+        if (result == TESSARY_RESULT_OK) {
+            EXPECT_TRUE(arrived == app.bytes);
+        } else {
+            EXPECT_EQ(result, TESSARY_RESULT_CONNECTION_FAILED);
+            EXPECT_TRUE(!arrived.empty() && app.bytes.starts_with(arrived));
+        }
+    });
+}
+
+// A request that is under way waits for the connection by itself. Only a loss between two makes the body around them fail.
+TEST_P(IntoAPipe, NothingIsWrittenAgainAfterALossBetweenTwoPieces)
+{
+    Stage stage({.automatic = true});
+    Application app(stage);
+    Ticket ticket;
+    ASSERT_EQ(GetParam().start(app, ticket), TESSARY_RESULT_OK);
+    std::ifstream pipe(app.path);
+    pipe.peek(); // the rest of the piece doesn't fit yet
+    stage.server.stop();
+    ASSERT_TRUE(comes_true([&] { return !tessary_check_for_existing_server_handle(stage.handle); }));
+    const std::string arrived(std::istreambuf_iterator<char>(pipe), {});
+    stage.server.start();
+    ASSERT_TRUE(stage.connection.comes_back());
+
+    const TessaryResult result = ticket.result();
+    const bool came_before_the_loss = result == TESSARY_RESULT_OK && arrived == app.bytes; // as a stream's rest may
+    EXPECT_TRUE(came_before_the_loss || result == TESSARY_RESULT_CONNECTION_FAILED) << result;
+    EXPECT_TRUE(app.bytes.starts_with(arrived));
+}
+
+TEST(AnIdlePipe, HoldsNoCancelledCallWhoseServerHasGone)
+{
+    const auto play = [](const Transfer &transfer, bool has_other_end) {
+        SCOPED_TRACE(testing::Message() << transfer.name << ' ' << has_other_end);
+        Stage stage({.automatic = true, .timeout = 0});
+        Application app(stage);
+        std::fstream other_end;
+        if (has_other_end) other_end.open(app.path);
+        Ticket ticket;
+        ASSERT_EQ(transfer.start(app, ticket), TESSARY_RESULT_OK);
+        std::this_thread::sleep_for(std::chrono::milliseconds(300)); // most often it has come to the pipe by then
+        stage.server.stop();
+        EXPECT_EQ(ticket.cancel(), TESSARY_RESULT_CANCELED);
+        INIT_forceDisconnect(stage.handle);
+    };
+    std::vector<std::future<void>> players;
+    for (const std::span<const Transfer> transfers : {std::span<const Transfer>(uploads), {downloads}})
+        for (const Transfer &transfer : transfers)
+            for (const bool has_other_end : {false, true})
+                players.push_back(std::async(std::launch::async, play, transfer, has_other_end));
+}
+
+} // namespace
