@@ -13,26 +13,6 @@ namespace {
 
 enum class Content { ordinary, variable_data, imposed_variable_data };
 
-// Reads the attributes of one job. A refusal means that there is no value; a read that got no answer says nothing about it.
-class JobReader {
-public:
-    JobReader(TessarySessionHandle *session, const char *job_id) : session_(session), job_id_(job_id) {}
-
-    Text value(const char *key)
-    {
-        if (failed(result_)) return nullptr;
-        JobValue read = job_value(session_, job_id_, key);
-        if (is_out_of_reach(read.result) || read.result == TESSARY_RESULT_PROTOCOL_ERROR) result_ = read.result;
-        return std::move(read.text);
-    }
-    TessaryResult result() const { return result_; } // of the read that got no answer; none follows it
-
-private:
-    TessarySessionHandle *const session_;
-    const char *const job_id_;
-    TessaryResult result_ = TESSARY_RESULT_OK;
-};
-
 bool is_among(const Text &text, std::initializer_list<std::string_view> those)
 {
     return text && std::ranges::count(those, text.get()) > 0;
@@ -85,9 +65,9 @@ TessaryResult proof_print(TessarySessionHandle *session, const char *job_id)
 try {
     std::array<char, job_id_size> buffer{};
     char *const copy = buffer.data();
-    if (const TessaryResult result = JOBM_duplicateJob(session, job_id, copy, nullptr); failed(result)) return result;
-    tessary_trace1(__FILE__, __LINE__, "do proof print new job %s\n", copy);
-    if (*copy == '\0') return TESSARY_RESULT_PROTOCOL_ERROR;
+    const TessaryResult duplicated = JOBM_duplicateJob(session, job_id, copy, nullptr);
+    if (!failed(duplicated)) tessary_trace1(__FILE__, __LINE__, "do proof print new job %s\n", copy);
+    if (const TessaryResult result = with_duplicate(duplicated, copy, job_id); failed(result)) return result;
 
     JobReader job(session, job_id);
     const Content content = content_of(job);
@@ -107,8 +87,8 @@ TessaryResult trpc_blocking_JOBM_performAction(TessarySessionHandle *session, ch
 {
     if (!joblist && num_jobs > 0) return TESSARY_RESULT_BAD_PARAM;
     const TessaryResult answer = trpc_physical_JOBM_performAction(session, joblist, num_jobs, action, nullptr);
-    const bool is_unknown = answer == TESSARY_RESULT_BAD_PARAM || answer == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
-    if (action != TESSARY_JOBACTION_PROOF_PRINT || !is_unknown || num_jobs < 1) return answer;
+    const bool lacks_action = answer == TESSARY_RESULT_BAD_PARAM || answer == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
+    if (action != TESSARY_JOBACTION_PROOF_PRINT || !lacks_action || num_jobs < 1) return answer;
 
     TessaryResult result = TESSARY_RESULT_OK;
     for (const char *const job_id : elements(joblist, num_jobs)) result = first_failure(result, proof_print(session, job_id));

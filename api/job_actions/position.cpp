@@ -3,8 +3,8 @@
 
 #include "api/job_actions/list_of_one.h"
 #include "api/shared/fallback.h"
+#include "api/shared/outcome.h"
 #include "api/shared/owned.h"
-#include "api/shared/results.h"
 #include "api/shared/texts.h"
 
 using namespace zorp10;
@@ -33,8 +33,8 @@ TessaryResult move_to_position(TessarySessionHandle *session, const char *job_id
                                int32 direction)
 {
     Order order;
-    if (const TessaryResult result = JOBM_getJobOrder(session, order.out(), order.count_out(), queue, nullptr); failed(result))
-        return result;
+    const TessaryResult read = ask(JOBM_getJobOrder, session, order.out(), order.count_out(), queue);
+    if (const TessaryResult result = with_output(read, order.is_whole()); failed(result)) return result;
     if (order.size() == 0) return TESSARY_RESULT_JOB_NOT_FOUND;
     if (!reference) reference = order[direction == before ? 0 : order.size() - 1];
     const auto distance = distance_in(order, job_id, reference);

@@ -3,7 +3,7 @@
 
 #include "api/job_actions/list_of_one.h"
 #include "api/shared/attributes.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/texts.h"
 #include "services/call_terms.h"
 
@@ -21,14 +21,25 @@ AttributeList release_settings(bool queued)
     return ListBuilder().add("post rip settings", nullptr, false, settings.finish()).finish();
 }
 
-// The limit counts polls, so a slow server gets more time. One that has stopped answering doesn't get it for every poll.
+// The job may not be at the press, or have no raster, so a refusal doesn't count.
+TessaryResult recall(TessarySessionHandle *session, const char *job_id)
+{
+    for (const TessaryJobAction action : {TESSARY_JOBACTION_PRESS_RECALL, TESSARY_JOBACTION_REMOVE_RASTER}) {
+        const TessaryResult result = trpc_blocking_JOBM_performActionForSingleJob(session, action, job_id, nullptr);
+        if (is_unknown(result)) return result;
+    }
+    return TESSARY_RESULT_OK;
+}
+
+// The limit counts polls, so a slow server gets more time. One that has stopped answering doesn't get it for every poll, and one
+// that has lost the session will never tell.
 TessaryResult wait_until_spooled(TessarySessionHandle *session, const char *job_id, int32 seconds, TessaryNBTicket *caller)
 {
     for (int64 poll = 0; poll / polls_a_second <= seconds; ++poll) {
         Text status;
         const TessaryResult read = trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", status.out(), nullptr);
         if (nb_is_canceled(caller)) return TESSARY_RESULT_CANCELED;
-        if (read == TESSARY_RESULT_TIMEOUT) break;
+        if (read == TESSARY_RESULT_TIMEOUT || read == TESSARY_RESULT_INVALID_HANDLE) return read;
         if (are_equal(status.get(), "done spooling")) return TESSARY_RESULT_OK;
         std::this_thread::sleep_for(between_polls);
     }
@@ -44,13 +55,12 @@ TessaryResult trpc_blocking_JOBM_recallAndRerip(TessarySessionHandle *session, c
     const int32 seconds = patience_of(session->server_handle);
     const AttributeList settings = release ? release_settings(queued) : nullptr;
 
-    // The job may not be at the press, or have no raster. Only the status that it comes to counts.
-    for (const TessaryJobAction action : {TESSARY_JOBACTION_PRESS_RECALL, TESSARY_JOBACTION_REMOVE_RASTER})
-        trpc_blocking_JOBM_performActionForSingleJob(session, action, job_id, nullptr);
+    if (const TessaryResult result = recall(session, job_id); failed(result)) return result;
     if (const TessaryResult result = wait_until_spooled(session, job_id, seconds, nbticket); failed(result)) return result;
 
     const TessaryResult released =
         settings ? trpc_blocking_JOBM_setJobAttributes(session, job_id, settings.get(), nullptr) : TESSARY_RESULT_OK;
+    if (is_unknown(released)) return released;
     const TessaryResult ripped = trpc_blocking_JOBM_performAction(session, ListOfOne(job_id), 1, TESSARY_JOBACTION_RIP, nullptr);
     return first_failure(ripped, released);
 }

@@ -7,7 +7,7 @@
 #include "api/shared/attributes.h"
 #include "api/shared/event_wait.h"
 #include "api/shared/numbers.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "services/frame.h"
 
 using namespace zorp10;
@@ -63,16 +63,18 @@ bool creates_job(TessaryServerHandle *server, TessaryJobAction action)
 }
 
 // On the event thread, where all other events of the connection wait meanwhile.
-bool has_no_pages(const Jobs &jobs, const EventWait &wait)
+bool has_no_pages(const Jobs &jobs, EventWait &wait)
 {
     TessaryServerHandle *const server = jobs.session->server_handle;
     const CallTerms limited(server, {.seconds = patience_of(server)});
     const CallTerms held = wait.hold_calls();
-    return leading_number<int32>(job_value(jobs.session, jobs.given.c_str(), "num pages").text.get()) == 0;
+    const JobValue pages = job_value(jobs.session, jobs.given.c_str(), "num pages");
+    if (is_unknown(pages.result)) wait.end_after(patience_of(server), pages.result); // if it has none, no new job will come
+    return leading_number<int32>(pages.text.get()) == 0;
 }
 
 // The new job's ID, if the event tells it. Empty: it tells that there will be none.
-std::optional<const char *> new_job_in(const TessaryJobEvent &event, const Jobs &jobs, const EventWait &wait)
+std::optional<const char *> new_job_in(const TessaryJobEvent &event, const Jobs &jobs, EventWait &wait)
 {
     for (const Attribute entry : Entries(event.attributes)) {
         if (!entry.key || !entry.value) continue;

@@ -68,9 +68,11 @@ int32 deliver_page(const JobSubscription &subscription, TessarySessionHandle *jo
     return count;
 }
 
-// A failure only ends the list early.
+// A failure only ends the list early. An outage between two calls is waited out like one during a call: the session outlives it,
+// and would keep the list locked.
 void deliver_present_jobs(const JobSubscription &subscription)
 {
+    const CallTerms terms(subscription.server, {.insists = true});
     Session jobs(subscription.server, JOBM_openSession, JOBM_closeSession);
     if (failed(jobs.result())) return;
     JOBM_lockJobList(jobs, nullptr);

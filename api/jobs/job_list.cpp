@@ -6,7 +6,7 @@
 
 #include "api/jobs/single_job.h"
 #include "api/shared/numbers.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 using namespace zorp10;
 
@@ -34,7 +34,7 @@ TessaryResult zorp10::list_all_jobs(TessarySessionHandle *session, OwnedArray<ch
                                     const std::function<TessaryResult(char **, int32 *)> &list, TessaryResult for_negative_count)
 {
     int32 counted = 0;
-    if (const TessaryResult result = trpc_blocking_JOBM_getNumJobs(session, &counted, nullptr); failed(result)) return result;
+    if (const TessaryResult result = ask(trpc_blocking_JOBM_getNumJobs, session, &counted); failed(result)) return result;
     if (counted < 1) return counted < 0 ? for_negative_count : TESSARY_RESULT_OK;
     if (counted > most_jobs) return TESSARY_RESULT_PROTOCOL_ERROR;
 

@@ -1,8 +1,9 @@
 // What bodies ask of one job.
 #pragma once
 
-#include "api/shared/owned.h"
 #include "api/shared/outcome.h"
+#include "api/shared/owned.h"
+#include "api/shared/texts.h"
 
 namespace zorp10 {
 
@@ -21,6 +22,37 @@ inline JobValue job_value(TessarySessionHandle *session, const char *job_id, con
     Text text;
     const TessaryResult result = ask(read, session, job_id, key, text.out());
     return {result, failed(result) ? nullptr : std::move(text)};
+}
+
+// Several attributes of a job, for a body to which a refusal means that there is no value. Look at result() before building on
+// any of them.
+class JobReader {
+public:
+    JobReader(TessarySessionHandle *session, const char *job_id, decltype(JOBM_getJobAttribute) *read = JOBM_getJobAttribute)
+        : session_(session), job_id_(job_id), read_(read)
+    {
+    }
+
+    Text value(const char *key)
+    {
+        if (failed(result_)) return nullptr;
+        JobValue read = job_value(session_, job_id_, key, read_);
+        result_ = failure_if_unknown(read.result);
+        return std::move(read.text);
+    }
+    TessaryResult result() const { return result_; } // of the read of which nothing is known; none follows it
+
+private:
+    TessarySessionHandle *const session_;
+    const char *const job_id_;
+    decltype(JOBM_getJobAttribute) *const read_;
+    TessaryResult result_ = TESSARY_RESULT_OK;
+};
+
+// The result of a duplication. What a body does to the copy mustn't befall the user's job, so the original's ID counts as none.
+inline TessaryResult with_duplicate(TessaryResult result, const char *duplicate_id, const char *original_id)
+{
+    return with_output(result, !is_blank(duplicate_id) && !are_equal(duplicate_id, original_id));
 }
 
 } // namespace zorp10

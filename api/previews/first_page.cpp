@@ -29,11 +29,12 @@ TessaryResult render(TessarySessionHandle *session, const char *job_id, const Im
 TessaryResult from_raster_or_cache(TessarySessionHandle *session, const char *job_id, const ImageKind &kind, bool prefer_cache,
                                    Text &path, int32 *rotation)
 {
-    const auto value = [&](const char *key) { return job_value(session, job_id, key, trpc_blocking_JOBM_getJobAttribute).text; };
-    Text cached = value("cached preview image");
-    const Text cached_format = value("cached preview format");
-    const Text cached_rotation = value("cached preview rotation");
-    const Text raster = value("has disk raster?");
+    JobReader job(session, job_id, trpc_blocking_JOBM_getJobAttribute);
+    Text cached = job.value("cached preview image");
+    const Text cached_format = job.value("cached preview format");
+    const Text cached_rotation = job.value("cached preview rotation");
+    const Text raster = job.value("has disk raster?");
+    if (failed(job.result())) return job.result();
 
     const bool has_cache = cached && leading_number<int32>(cached_format.get()) == TESSARY_IMAGE_FORMAT_JPG;
     const bool has_raster = are_equal(raster.get(), "yes");

@@ -6,10 +6,11 @@
 #include "api/previews/page_image.h"
 #include "api/previews/recorded_sets.h"
 #include "api/previews/rip_settings.h"
+#include "api/previews/tag_claim.h"
 #include "api/shared/numbers.h"
+#include "api/shared/outcome.h"
 #include "api/shared/progress.h"
 #include "api/shared/texts.h"
-#include "api/shared/outcome.h"
 #include "services/ticket_id.h"
 
 using namespace zorp10;
@@ -39,29 +40,29 @@ void set_value(TessaryAttributes *settings, const char *key, const std::string &
     if (!are_equal(value_of(settings, key), value.c_str())) throw std::bad_alloc();
 }
 
-void add_resolution(Order &order, PreviewSet &set)
+TessaryResult add_resolution(Order &order, PreviewSet &set)
 {
     order.resolution = choose_resolution(order.session, order.job_id, set.image_size);
-    if (order.resolution.dpi == 0) return;
-    const std::string dpi = std::to_string(order.resolution.dpi);
-    set_value(set.settings.get(), "RIPPreviewMode", "YES");
-    set_value(set.settings.get(), "OvResolution", dpi + "x" + dpi + "dpi");
+    if (order.resolution.dpi != 0) {
+        const std::string dpi = std::to_string(order.resolution.dpi);
+        set_value(set.settings.get(), "RIPPreviewMode", "YES");
+        set_value(set.settings.get(), "OvResolution", dpi + "x" + dpi + "dpi");
+    }
+    return order.resolution.result;
 }
 
 // The shorter edge of the ripped pages, or else what the resolution was expected to give.
-int64 pixels_of(const Order &order, const char *duplicate)
+int64 pixels_of(const Order &order, JobReader &ripped)
 {
-    const auto pixels = [&](const char *key) {
-        return leading_number<int64>(job_value(order.session, duplicate, key).text.get()).value_or(0);
-    };
+    const auto pixels = [&](const char *key) { return leading_number<int64>(ripped.value(key).get()).value_or(0); };
     const int64 height = pixels("OvPixelHeightOutputAttr");
     const int64 width = pixels("OvPixelWidthOutputAttr");
     return height > 0 && width > 0 ? std::min(height, width) : order.resolution.pixels;
 }
 
-ImageKind kind_of_images(const Order &order, const char *duplicate, const PreviewSet &set)
+ImageKind kind_of_images(const Order &order, JobReader &ripped, const PreviewSet &set)
 {
-    const bool large = order.is_automatic() ? pixels_of(order, duplicate) > 8 * int64{set.image_size} : order.large_image > 0;
+    const bool large = order.is_automatic() ? pixels_of(order, ripped) > 8 * int64{set.image_size} : order.large_image > 0;
     return {large ? TESSARY_IMAGE_SIZE_USER_SIZE_MAX : TESSARY_IMAGE_SIZE_USER_SIZE_MAX2, set.image_size, set.format};
 }
 
@@ -76,31 +77,38 @@ PageImage await_image(TessarySessionHandle *session, const char *duplicate, int3
     }
 }
 
-// A request without an answer says nothing about its page, and the hole that it left would stay in the set for good.
+TessaryResult save_image(const Order &order, const PageImage &image, Text &path)
+{
+    const TessaryResult saved = JOBM_saveTempfile(order.session, order.job_id, image.path.data(), path.out(), nullptr);
+    if (failed(saved)) path.reset();
+    return with_output(saved, !is_blank(path.get()));
+}
+
+// Only a refusal may leave a page without its image, since that hole stays in the set for good.
 TessaryResult save_pages(const Order &order, const char *duplicate, int32 count, PreviewSet &set)
 {
-    const ImageKind kind = kind_of_images(order, duplicate, set);
+    JobReader ripped(order.session, duplicate);
+    const ImageKind kind = kind_of_images(order, ripped, set);
+    if (failed(ripped.result())) return ripped.result();
+
     const TicketId ticket(order.ticket);
     for (int32 page = 1; page <= count; ++page) {
         if (!ticket.report(1, percent_done(page, count))) return TESSARY_RESULT_CANCELED;
         Text &path = set.pages.emplace_back();
         const PageImage image = await_image(order.session, duplicate, page, kind);
-        if (failed(image.result) && (is_out_of_reach(image.result) || page == count)) return image.result;
+        if (failed(image.result) && (is_unknown(image.result) || page == count)) return image.result;
         if (failed(image.result)) continue;
 
         set.rotation = image.rotation;
-        const TessaryResult saved = JOBM_saveTempfile(order.session, order.job_id, image.path.data(), path.out(), nullptr);
-        if (is_out_of_reach(saved)) return saved;
-        if (failed(saved)) path.reset();
+        if (const TessaryResult saved = save_image(order, image, path); is_unknown(saved)) return saved;
     }
-    return ticket.cancelled() ? TESSARY_RESULT_CANCELED : TESSARY_RESULT_OK; // the last save may have been given up
+    return ticket.cancelled() ? TESSARY_RESULT_CANCELED : TESSARY_RESULT_OK;
 }
 
 TessaryResult count_pages(TessarySessionHandle *session, const char *duplicate, int32 &count)
 {
     constexpr int32 most_in_a_list = std::numeric_limits<int32>::max() / sizeof(char *); // the library's heap has no larger block
-    count = -1;
-    if (const TessaryResult result = JOBM_getNumPages(session, duplicate, &count, nullptr); failed(result)) return result;
+    if (const TessaryResult result = ask(JOBM_getNumPages, session, duplicate, &count); failed(result)) return result;
     if (count < 0) return TESSARY_RESULT_PROTOCOL_ERROR;
     return count > most_in_a_list ? TESSARY_RESULT_GENERAL_FAILURE : TESSARY_RESULT_OK;
 }
@@ -109,9 +117,9 @@ TessaryResult make_images(const Order &order, PreviewSet &set)
 {
     HiddenDuplicate duplicate(order.session, order.job_id);
     if (failed(duplicate.result())) return duplicate.result();
-    // Images without the resolution are still the right ones. Images without the caller's settings aren't.
+    // Images with the resolution refused are still the right ones. Images without the caller's settings aren't.
     const TessaryResult written = JOBM_setJobAttributes(order.session, duplicate.id(), set.settings.get(), nullptr);
-    if (failed(written) && order.has_settings()) return written;
+    if (is_unknown(written) || (failed(written) && order.has_settings())) return written;
     if (const TessaryResult result = duplicate.rip(order.ticket); failed(result)) return result;
 
     int32 count = 0;
@@ -119,21 +127,23 @@ TessaryResult make_images(const Order &order, PreviewSet &set)
     return save_pages(order, duplicate.id(), count, set);
 }
 
-TessaryResult make_set(Order order, const TessaryAttributes *job, PreviewSet set, Text &tag)
+TessaryResult make_set(Order order, const TessaryAttributes *job, PreviewSet set, TagClaim &claim, Text &tag)
 {
-    if (order.is_automatic()) add_resolution(order, set);
+    const TessaryResult chosen = order.is_automatic() ? add_resolution(order, set) : TESSARY_RESULT_OK;
+    if (failed(chosen)) return chosen;
     uint32 seconds = 0, microseconds = 0;
-    const TessaryResult clock = SERVER_getTimeOfDay(order.session->server_handle, &seconds, &microseconds, nullptr);
+    const TessaryResult clock = ask(SERVER_getTimeOfDay, order.session->server_handle, &seconds, &microseconds);
     if (failed(clock)) return clock;
     if (const TessaryResult result = make_images(order, set); failed(result)) return result;
 
-    tag = new_text(new_tag(job, seconds, microseconds));
+    tag = new_text(claim.choose(job, seconds, microseconds));
     const AttributeList record = create_page_preview_attrs(tag.get(), std::move(set));
     return JOBM_setJobAttributes(order.session, order.job_id, record.get(), nullptr);
 }
 
 TessaryResult find_or_make_set(const Order &order, int32 image_size, TessaryImageFormat format, Text &tag)
 {
+    TagClaim claim;
     const ScopeKeys rerip = read_scope_keys(order.session->server_handle, rerip_scope, true);
     AttributeList job;
     if (const TessaryResult result = JOBM_getJobAttributes(order.session, order.job_id, job.out(), nullptr); failed(result))
@@ -145,7 +155,7 @@ TessaryResult find_or_make_set(const Order &order, int32 image_size, TessaryImag
                    .settings = order.has_settings() ? copy_of(order.settings) : new_record<TessaryAttributes>(),
                    .properties = properties_of(job.get(), rerip)};
     tag = copy_of(matching_tag(job.get(), set, rerip));
-    return tag ? TESSARY_RESULT_OK : make_set(order, job.get(), std::move(set), tag);
+    return tag ? TESSARY_RESULT_OK : make_set(order, job.get(), std::move(set), claim, tag);
 }
 
 } // namespace

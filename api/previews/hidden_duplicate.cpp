@@ -4,8 +4,6 @@
 
 #include "api/previews/preview_events.h"
 #include "api/shared/event_wait.h"
-#include "api/shared/outcome.h"
-#include "api/shared/texts.h"
 #include "services/connection_state.h"
 
 using namespace std::chrono_literals;
@@ -65,11 +63,11 @@ HiddenDuplicate::HiddenDuplicate(TessarySessionHandle *session, const char *orig
     : session_(session), result_(JOBM_duplicateInvisible(session, original_id, id_.data(), nullptr)),
       deletion_waits_(seconds_to_tidy_up(session->server_handle))
 {
-    // Taking the original's ID for the copy's would delete the user's job.
-    result_ = with_output(result_, !is_blank(id()) && !are_equal(id(), original_id));
+    result_ = with_duplicate(result_, id(), original_id);
 }
 
-// The frame repeats no action, and makes none while the connection is down. This one can do no harm twice.
+// The frame repeats no action, and makes none while the connection is down. This one can do no harm twice. Its time is its
+// own, and a cancel doesn't shorten it.
 HiddenDuplicate::~HiddenDuplicate()
 {
     if (failed(result_)) return;
@@ -82,7 +80,8 @@ HiddenDuplicate::~HiddenDuplicate()
 TessaryResult HiddenDuplicate::rip(TessaryNBTicket *caller)
 {
     const TessaryResult result = jobm_rip_wait_invis_cancelable(session_, id(), caller);
-    if (result == TESSARY_RESULT_CONNECTION_FAILED) deletion_waits_ = 1s; // the caller is to hear of that within two
+    // A caller who waits for the RIP is to hear of a lost connection within two seconds.
+    if (result == TESSARY_RESULT_CONNECTION_FAILED && !nb_is_canceled(caller)) deletion_waits_ = 1s;
     return result;
 }
 

@@ -3,8 +3,8 @@
 
 #include <array>
 
-#include "api/shared/owned.h"
 #include "api/shared/outcome.h"
+#include "api/shared/owned.h"
 
 namespace zorp10::previews {
 
@@ -24,8 +24,8 @@ inline PageImage request_image(TessarySessionHandle *session, const char *job_id
                                decltype(JOBM_getPreviewFilename2) *request = JOBM_getPreviewFilename2)
 {
     PageImage image;
-    image.result = request(session, job_id, page, kind.size, 1.0F, kind.edge, kind.edge, kind.format, image.path.data(),
-                           &image.rotation, nullptr);
+    image.result = ask(request, session, job_id, page, kind.size, 1.0F, kind.edge, kind.edge, kind.format, image.path.data(),
+                       &image.rotation);
     image.result = with_output(image.result, image.path[0] != '\0');
     return image;
 }

@@ -1,11 +1,11 @@
 #include "api/previews/recorded_sets.h"
 
-#include <cstdio>
+#include <string>
 #include <unordered_map>
 
 #include "api/previews/rip_settings.h"
 #include "api/shared/numbers.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 
 using namespace zorp10;
 using namespace zorp10::previews;
@@ -22,7 +22,7 @@ bool counts(const char *key) { return key && key[0] != '.'; }
 int32 number_in(const TessaryAttributes *set, const char *key) { return leading_number<int32>(value_of(set, key)).value_or(-1); }
 
 // Without the keys there is no telling which sets differ. A server that doesn't know the scope has said that none do.
-bool is_known(const ScopeKeys &rerip) { return !failed(rerip.listing) || rerip.listing == TESSARY_RESULT_NO_SUCH_SCOPE; }
+bool knows_keys(const ScopeKeys &rerip) { return !failed(rerip.listing) || rerip.listing == TESSARY_RESULT_NO_SUCH_SCOPE; }
 
 // What a RIP would see of the keys. Of several settings for one key the last holds.
 AttributeList in_effect(const TessaryAttributes *properties, const TessaryAttributes *settings, const ScopeKeys &rerip)
@@ -59,7 +59,7 @@ OwnedArray<char *> pages_in(const TessaryAttributes *list, int32 count)
 
 const char *previews::matching_tag(const TessaryAttributes *job, const PreviewSet &wanted, const ScopeKeys &rerip)
 {
-    if (!is_known(rerip)) return nullptr;
+    if (!knows_keys(rerip)) return nullptr;
     const AttributeList requested = in_effect(wanted.properties.get(), wanted.settings.get(), rerip);
     for (const Attribute set : Entries(nested_of(job, sets_key))) {
         if (!counts(set.key)) continue;
@@ -78,21 +78,16 @@ AttributeList previews::properties_of(const TessaryAttributes *job, const ScopeK
     const auto keep = [&](const char *key, const char *value) {
         if (key && value) properties.add(key, value);
     };
-    if (is_known(rerip))
+    if (knows_keys(rerip))
         for (const char *const key : rerip.keys) keep(key, key ? value_of(job, key) : nullptr);
     else
         for (const Attribute entry : Entries(job)) keep(entry.key, entry.value);
     return properties.finish();
 }
 
-// Some clocks have no microseconds.
-std::string previews::new_tag(const TessaryAttributes *job, uint32 seconds, uint32 microseconds)
+bool previews::has_set(const TessaryAttributes *job, const char *tag)
 {
-    for (const TessaryAttributes *const sets = nested_of(job, sets_key);; ++microseconds) {
-        char tag[sizeof "preview-FFFFFFFF:4294967295"];
-        std::snprintf(tag, sizeof tag, "preview-%X:%06u", seconds, microseconds);
-        if (!first_entry(sets, tag)) return tag;
-    }
+    return first_entry(nested_of(job, sets_key), tag).has_value();
 }
 
 AttributeList previews::create_page_preview_attrs(const char *tag, PreviewSet set)
@@ -115,7 +110,7 @@ TessaryResult trpc_blocking_JOBM_retrievePagePreviews(TessarySessionHandle *sess
     if (!page_images || !num_pages) return TESSARY_RESULT_BAD_PARAM;
     clear(page_images, num_pages);
     AttributeList job;
-    if (const TessaryResult result = JOBM_getJobAttributes(session, JobID, job.out(), nullptr); failed(result)) return result;
+    if (const TessaryResult result = ask(JOBM_getJobAttributes, session, JobID, job.out()); failed(result)) return result;
 
     const TessaryAttributes *const set = preview_tag ? nested_of(nested_of(job.get(), sets_key), preview_tag) : nullptr;
     const TessaryAttributes *const images = nested_of(set, "images");

@@ -8,8 +8,6 @@
 //             "properties"                        what the job itself had for the keys of the scope "rerip"
 #pragma once
 
-#include <string>
-
 #include <zorp10/jobm.h>
 
 #include "api/settings/scope_keys.h"
@@ -33,8 +31,7 @@ const char *matching_tag(const TessaryAttributes *job, const PreviewSet &wanted,
 
 AttributeList properties_of(const TessaryAttributes *job, const ScopeKeys &rerip);
 
-// One that none of the job's sets has.
-std::string new_tag(const TessaryAttributes *job, uint32 seconds, uint32 microseconds);
+bool has_set(const TessaryAttributes *job, const char *tag);
 
 // For JOBM_setJobAttributes: the server merges it with the sets that the job has.
 AttributeList create_page_preview_attrs(const char *tag, PreviewSet set);

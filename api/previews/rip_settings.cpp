@@ -32,7 +32,8 @@ int32 square_resolution(std::string_view name)
 }
 
 struct ServerResolutions {
-    TessaryResult result;
+    TessaryResult session;       // of its open, or else of its close
+    TessaryResult unknown;       // of the first step before the close of which nothing is known
     std::vector<int32> listed{}; // ascending
     bool free_choice = false;
 };
@@ -40,24 +41,33 @@ struct ServerResolutions {
 ServerResolutions read_resolutions(TessarySessionHandle *jobs)
 {
     Session session(jobs ? jobs->server_handle : nullptr, ATTR_openSession, ATTR_closeSession);
-    if (failed(session.result())) return {session.result()};
-    const bool free_choice = !failed(ATTR_setDefault(session, 0, "RIPPreviewMode", "NO", nullptr));
+    if (failed(session.result())) return {session.result(), failure_if_unknown(session.result())};
+    const TessaryResult probed = ATTR_setDefault(session, 0, "RIPPreviewMode", "NO", nullptr);
 
     OwnedArray<char *> names;
     OwnedArray<TessaryAttributeFlag> flags(names.count_out());
-    if (failed(ATTR_getAttributeValues(session, 0, "OvResolution", names.out(), flags.out(), names.count_out(), nullptr)))
-        names.reset();
+    const TessaryResult read =
+        ask(ATTR_getAttributeValues, session, 0, "OvResolution", names.out(), flags.out(), names.count_out());
+    if (failed(read)) names.reset();
     std::vector<int32> listed;
     for (const char *const name : names)
         if (const int32 dpi = name ? square_resolution(name) : 0) listed.push_back(dpi);
     std::ranges::sort(listed);
-    return {session.close(), std::move(listed), free_choice};
+    const TessaryResult unknown = first_failure(failure_if_unknown(probed), failure_if_unknown(read));
+    return {session.close(), unknown, std::move(listed), !failed(probed)};
 }
 
-int32 edge_in_points(TessarySessionHandle *session, const char *job_id, const char *key)
+int32 edge_in_points(const Text &edge)
 {
-    const double points = leading_number<double>(job_value(session, job_id, key).text.get()).value_or(0);
+    const double points = leading_number<double>(edge.get()).value_or(0);
     return points >= 1 ? clamped(points) : 0;
+}
+
+int32 shorter_edge_of_first_page(JobReader &job)
+{
+    const int32 width = edge_in_points(job.value("FirstPageX"));
+    const int32 height = edge_in_points(job.value("FirstPageY"));
+    return std::min(width, height);
 }
 
 // The next multiple of 5 above what the image needs.
@@ -81,10 +91,12 @@ int32 listed_resolution(const std::vector<int32> &listed, int32 edge, int32 imag
 Resolution previews::choose_resolution(TessarySessionHandle *session, const char *job_id, int32 image_size)
 {
     const ServerResolutions server = read_resolutions(session);
-    const int32 edge = jobm_get_min_first_page_size(session, job_id);
+    if (failed(server.unknown)) return {server.unknown};
+    JobReader job(session, job_id);
+    const int32 edge = shorter_edge_of_first_page(job);
     const auto choose = server.free_choice && edge > 0 ? free_resolution : listed_resolution;
     const int32 dpi = choose(server.listed, edge, image_size);
-    return {dpi, jobm_calc_available_pixels(edge, dpi)};
+    return {job.result(), dpi, jobm_calc_available_pixels(edge, dpi)};
 }
 
 TessaryResult get_interesting_keys(TessaryServerHandle *server_handle, char ***keys, char ***defaults, int32 *count)
@@ -117,16 +129,15 @@ try {
     }
     put(count, static_cast<int32>(server.listed.size()));
     put(free_choice, server.free_choice);
-    return server.result;
+    return server.session;
 } catch (const std::bad_alloc &) {
     return TESSARY_RESULT_SYSTEM_ERROR;
 }
 
 int32 jobm_get_min_first_page_size(TessarySessionHandle *session, const char *job_id)
 {
-    const int32 width = edge_in_points(session, job_id, "FirstPageX");
-    const int32 height = edge_in_points(session, job_id, "FirstPageY");
-    return std::min(width, height);
+    JobReader job(session, job_id);
+    return shorter_edge_of_first_page(job);
 }
 
 int32 jobm_calc_available_pixels(int32 points, int32 dpi) { return clamped(int64{points} * dpi / points_per_inch); }

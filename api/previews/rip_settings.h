@@ -8,8 +8,9 @@ namespace zorp10::previews {
 inline constexpr char rerip_scope[] = "rerip";
 
 struct Resolution {
-    int32 dpi = 0;    // 0: there is none to choose
-    int32 pixels = 0; // that it gives the shorter edge of the first page
+    TessaryResult result = TESSARY_RESULT_OK; // of a step of which nothing is known; a refusal only narrows the choice
+    int32 dpi = 0;                            // 0: there is none to choose
+    int32 pixels = 0;                         // that it gives the shorter edge of the first page
 };
 
 // One that is just fine enough for images of that many pixels, as far as the server has it.

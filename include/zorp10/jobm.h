@@ -296,7 +296,8 @@ ZORP_REMOTE TessaryResult JOBM_lockJobList(TessarySessionHandle *session, ZORP_T
 
 ZORP_REMOTE TessaryResult JOBM_unlockJobList(TessarySessionHandle *session, ZORP_TICKET);
 
-/* --- The whole job list. These take no lock, so jobs that come during a call may be missing. */
+/* --- The whole job list. These take no lock, so jobs that come during a call may be missing. A server that doesn't
+ * say how many jobs it has gives -10, not an empty list. */
 
 /* The IDs of all jobs, in the server's order; NULL and 0 when there are none. A failure may leave empty texts in the list. */
 ZORP_CLIENT TessaryResult JOBM_getAllJobs(
@@ -356,7 +357,7 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
  * With initialize the present jobs come first, on the ticket's thread, and then an event without a job ID. That comes also
  * when the list couldn't be read to its end, and a cancel doesn't cut the list short. Until then all events of the connection
  * wait, so the callback mustn't wait for one. Changes follow on the connection's event thread; the first may tell what the
- * list has shown already. A reconnection brings no new list.
+ * list has shown already. The list waits for a connection that is being re-established; a later reconnection brings no new one.
  *
  * The ticket's count becomes 1 when the subscription is live: wait for that (NB_waitForProgress) before you cause an event
  * that you mustn't miss. Each change that is delivered adds 1, also with a NULL callback. A subscription that the server has
@@ -517,7 +518,8 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_checkConstraint(
  *
  * Where the server doesn't know TESSARY_JOBACTION_PROOF_PRINT, the library prints a hidden duplicate of each job: one copy,
  * and only the first record of variable data. Every job is tried, also after a cancel, and the result is the first failure.
- * The duplicates stay on the server, whether they were printed or not. */
+ * The duplicates stay on the server, whether they were printed or not. None is printed when a read of its job goes unanswered.
+ * -10: an answer is missing, or the duplicate has no ID of its own. */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_performAction(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),
@@ -568,7 +570,9 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_performActionWithAttrs(
  *    -9   the connection was lost, even if it is back by now; if that was before the action went out, nothing is written
  *   -10   the new job's ID is longer than 63 characters
  *   TESSARY_RESULT_JOB_NOT_FOUND
- *         the job was deleted, and no new one came within the handle's timeout (128 seconds where it has none) */
+ *         the job was deleted, and no new one came within the handle's timeout (128 seconds where it has none)
+ * When the job has come to its end and the read of its "num pages" goes unanswered, a new job gets the same time, and then the
+ * result is that read's. */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_performActionAndWaitForNewJobID(
     TessarySessionHandle *session,
     TessaryJobAction action,
@@ -588,7 +592,8 @@ ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_ripJob(
 
 /* Takes the job back from the press, removes its raster, waits until it is "done spooling", and asks for a RIP, whose end
  * isn't waited for. With release the job is first released for production, and with queued as well it is queued for printing.
- * When that fails, the job is still ripped, and the result is that failure.
+ * When the server refuses that, the job is still ripped, and the result is that refusal. A request that may or may not have
+ * been carried out (-3, -9, -10, -12, -102) ends the call with its result, and no RIP follows it.
  *
  * The wait lasts about the handle's timeout, or 128 seconds where it has none, and then gives -102. So does a job that isn't
  * there. After that, or a cancel during the wait, the job is recalled but not ripped. */
@@ -1089,8 +1094,9 @@ ZORP_REMOTE TessaryResult JOBM_getNumPages(
     ZORP_TICKET);
 
 /* An image of the first page. A server without a call for it is asked for a JPG of at most 512 by 512 pixels if the job has
- * been ripped, and otherwise gives the JPG that it has cached with the job. -100: there is neither, or the job's attributes
- * can't be read. The cached image doesn't stand in for a new one that fails. */
+ * been ripped, and otherwise gives the JPG that it has cached with the job. -100: there is neither, or the server refuses
+ * to read the job's attributes. A read that goes unanswered fails the call, which is repeated after a reconnection. The cached
+ * image doesn't stand in for a new one that fails. */
 ZORP_CLIENT TessaryResult JOBM_previewFirstPage(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1150,21 +1156,25 @@ ZORP_REMOTE TessaryResult JOBM_getPreviewFilename3(
 
 /* --- Sets of page images: one for each page, as the job would print with temp_settings. Generate a set, hand its tag to
  * JOBM_retrievePagePreviews, and fetch the files. The job's own settings stay as they are: an invisible duplicate is ripped,
- * and deleted again. It stays behind only when the connection is lost or the server refuses to delete it.
+ * and deleted again. It stays behind only after a lost connection or a timeout, or when the server refuses to delete it.
  *
  * The set is kept in the job's attribute "pagePreviews", and its images with the job; nothing removes either. A set of the
  * same size and format is given again, without a RIP, as long as the job with temp_settings agrees with it in the keys of the
- * server's scope "rerip". Other keys don't count, nor does a change to the job's pages. */
+ * server's scope "rerip". Other keys don't count, nor does a change to the job's pages. When those keys can't be read, a new set
+ * is made.
+ *
+ * A tag comes from the server's clock. Generations that overlap within one process get different ones. */
 
 /* The images are at most image_size pixels high and wide. temp_settings and preview_tag may be NULL. A failure leaves the tag
  * NULL, unless that is a cancel in the call's very last moment. A lack of memory for the set gives -11.
  *
  * The RIP has no time limit. Its end comes as an event, so an event callback must not wait for this operation. Afterwards each
  * page adds 1 to the ticket's count, and the percentage rises to 99. A cancel takes effect at the next page; during the RIP
- * the server is asked to stop, and given up to 10 seconds for it.
+ * the server is asked to stop, and given up to 10 seconds for it. The deletion of the duplicate waits up to 10 seconds for a
+ * lost connection, also after a cancel: when the server has gone, this call takes that much longer to end than others.
  *
- * A page whose image the server doesn't give, or doesn't keep, has no path in the set. Only when it refuses the last page's
- * image does the operation fail. */
+ * A page whose image the server refuses to give, or to keep, has no path in the set; the refusal of the last page's image fails
+ * the operation. So does a request for the set that goes unanswered, with -10 where the answer lacks what was asked for. */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_generatePagePreviews(
     TessarySessionHandle *session,
     const char *JobID,
@@ -1217,7 +1227,8 @@ ZORP_CLIENT TessaryResult JOBM_retrievePagePreviews(
 
 /* Thumbnails of all jobs' pages as the server makes them. The ticket doesn't tell when the subscription is live, and the
  * server is asked for thumbnails before it is, so the first may be missed. One may still come between the cancel and the
- * ticket's end. A server that refuses to send them ends the subscription with that result. */
+ * ticket's end. A server that refuses to send them ends the subscription with that result. They are asked for on the
+ * session, so subscribe anew when the server has lost that. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult JOBM_getPreviewEvents(
     TessarySessionHandle *session,
     ZORP_REQUIRED void (*callback)(TessaryPreviewEvent *, void *),

@@ -153,6 +153,8 @@ TEST_F(JobActions, ACopyThatCannotBeLimitedIsNotPrinted)
         int32 result;
     } cases[] = {{"JOBM_duplicateJob", new_id(""), -10},
                  {"JOBM_duplicateJob", new_id(std::string(64, 'x')), -10},
+                 {"JOBM_duplicateJob", new_id("job.1"), -10},
+                 {"JOBM_getJobAttribute", answering(-3), -3},
                  {"JOBM_getJobAttribute", answering(-9), -9},
                  {"JOBM_getJobAttribute", {.truncate = 1, .after = 1}, -10},
                  {"JOBM_getJobAttribute", {.answer = Answer::result(-102), .after = 2}, -102},
@@ -218,7 +220,53 @@ TEST(JobActionsOnce, NoReconnectionRepeatsOne)
         });
 }
 
-TEST_F(JobActions, ARecallRipsWhateverFailedBefore)
+TEST(JobActionsUnderFaults, ASuccessIsTheWholeWork)
+{
+    using Workflow = std::function<TessaryResult(TessarySessionHandle *, TessaryNBTicket *)>;
+    const std::pair<const char *, Workflow> cases[] = {
+        {"proof print",
+         [](auto *s, auto *ticket) { return JOBM_performActionForSingleJob(s, TESSARY_JOBACTION_PROOF_PRINT, "B", ticket); }},
+        {"recall", [](auto *s, auto *ticket) { return JOBM_recallAndRerip(s, "B", true, true, ticket); }},
+        {"position", [](auto *s, auto *ticket) { return JOBM_setJobPosition(s, "B", QUEUE_HELD, "A", 0, ticket); }}};
+    std::vector<std::jthread> side_by_side;
+    for (const auto &one : cases)
+        side_by_side.emplace_back([&one] {
+            // Refusals mean "no value" or "nothing to recall" here.
+            sweep(cuts + restarts + lost_answers + Faults{Fault::gone}, {.automatic = true}, [&one](Round &round) {
+                SCOPED_TRACE(one.first);
+                auto &jobs = round.server.jobs;
+                for (const char *const id : {"A", "B"})
+                    jobs.add({{"status", "held"}, {"pdl", "pdf"}, {"record count", "9"}, {"OvImpLayout", "4-up"}}, id);
+                round.server.job_actions.refuse_proof_prints();
+                round.server.teach("JOBM_setJobPosition", [](const Received &) { return Answer::result(-100); });
+                OpenSession session{round.handle, JOBM_openSession, JOBM_closeSession};
+                const TessaryResult result = round.run([&](TessaryNBTicket *ticket) { return one.second(session, ticket); });
+
+                std::vector<std::pair<std::string, Attributes>> state;
+                for (const std::string &id : jobs.ids()) state.emplace_back(id, jobs.attributes(id));
+                round.expect_whole_work(result, std::pair(state, round.server.log("JOBM_performAction").size()));
+                EXPECT_NE(result, TESSARY_RESULT_JOB_NOT_FOUND);
+                for (const std::string &printed : jobs.ids({{"status", "done printing"}}))
+                    EXPECT_EQ(jobs.value(printed, "OvInpPrintRange"), "1");
+                if (round.is_among(restarts) && result != 0) {
+                    EXPECT_THAT(result, testing::AnyOf(TESSARY_RESULT_CONNECTION_FAILED, TESSARY_RESULT_INVALID_HANDLE));
+                }
+            });
+        });
+}
+
+TEST_F(JobActions, ARecallStopsAtAStepOfWhichNothingIsKnown)
+{
+    const std::string id = add({{"status", "waiting to print"}});
+    for (const auto &[call, actions] : {std::pair("JOBM_performAction", 1U), {"JOBM_setJobAttributes", 2U}}) {
+        server.forget();
+        server.bend(call, {.answer = Answer::result(-102), .times = 1});
+        EXPECT_EQ(JOBM_recallAndRerip(session, id.c_str(), true, true, nullptr), -102);
+        EXPECT_EQ(server.log("JOBM_performAction").size(), actions);
+    }
+}
+
+TEST_F(JobActions, ARecallRipsWhateverWasRefusedBefore)
 {
     const std::string id = add({{"status", "waiting to print"}});
     server.bend("JOBM_performAction", {.answer = Answer::result(-6), .times = 1});
@@ -319,6 +367,8 @@ TEST_F(JobActions, StatusesAreCountedLastMetFirst)
         server.bend("JOBM_getNumJobs", {.answer = Answer::with({Value::of(0), Value::of(jobs)})});
         EXPECT_EQ(count(result), "");
     }
+    server.bend("JOBM_getNumJobs", {.answer = Answer::only(0)});
+    EXPECT_EQ(count(-10), "");
     server.bend("JOBM_getNumJobs", {.answer = Answer::with({Value::of(0), Value::of(9)})}); // some have gone since
     EXPECT_EQ(count(0), "Held=1 =1 held=1 ripping=2 ");
     server.bend("JOBM_getJobListWithSelectedAttributes", answering(-6));

@@ -164,6 +164,16 @@ TEST(JobWaits, EveryWaitEndsWithItsTicketItsConnectionOrItsJob)
     }
 }
 
+TEST(JobWaits, AJobWhosePagesCannotBeCountedIsNotWaitedForForEver)
+{
+    Waiting waiting(Waiting::for_new_job);
+    waiting.begin();
+    INIT_setTimeout(waiting.client, 2, nullptr);
+    waiting.server.bend("JOBM_getJobAttribute", answering(TESSARY_RESULT_INVALID_HANDLE));
+    waiting.change({{"num pages", "0"}, {"status", "done ripping"}});
+    EXPECT_EQ(waiting.outcome(), "-12 ");
+}
+
 TEST(JobWaits, NoActionIsSentWithoutListening)
 {
     for (const Waiting::Kind kind : all_kinds) {
@@ -238,11 +248,12 @@ TEST(JobWaits, WhatNeedsNoWaitOrCannotWorkReturnsAtOnce)
 
 TEST(JobWaits, WhicheverRequestFailsTheJobIsRippedAtMostOnce)
 {
-    sweep(cuts + refusals, {.automatic = true}, [](Round &round) {
+    sweep(all_faults, {.automatic = true}, [](Round &round) {
         OpenSession session{round.handle, JOBM_openSession, JOBM_closeSession};
         const std::string id = round.server.jobs.add({{"status", "done spooling"}});
         char new_id[64] = "";
-        const TessaryResult result = round.disturb([&] { return JOBM_ripJob(session, id.c_str(), new_id, nullptr); });
+        const TessaryResult result =
+            round.run([&](TessaryNBTicket *ticket) { return JOBM_ripJob(session, id.c_str(), new_id, ticket); });
         EXPECT_LE(round.server.log("JOBM_performAction").size(), 1U);
         if (result == 0 || round.failed.empty()) {
             EXPECT_THAT(round.server.jobs.ids(), ElementsAre(id, new_id));

@@ -1,6 +1,8 @@
 // Subscriptions from their start to their cancel.
 #include <thread>
 
+#include <zorp10/init.h>
+
 #include "comes_true.h"
 #include "connected.h"
 #include "seen_event.h"
@@ -279,6 +281,43 @@ TEST_F(JobSubscription, TheEndOfAListThatTheServerSendsWithdrawsItsInterest)
     EXPECT_THAT(server.interests(), testing::Not(testing::Contains(JobMessage::initial)));
 }
 
+// The callback keeps the list waiting until the library knows of the outage, so the next call begins while it lasts.
+TEST_F(JobSubscription, AnOutageBetweenTwoCallsNeitherCutsTheListShortNorLeavesItLocked)
+{
+    for (int i = 0; i < 17; ++i) server.jobs.add();
+    for (const char *const last_of_page : {"job.16", "job.17"}) {
+        server.forget();
+        std::atomic<bool> is_down = false;
+        Collector<TessaryJobEvent, bool> events{[&](TessaryJobEvent &event) {
+            if (event.JobID && event.JobID == std::string_view(last_of_page)) {
+                server.stop();
+                is_down = comes_true([&] { return INIT_handleIsValid(handle, nullptr) != TESSARY_RESULT_OK; });
+            }
+            return event.JobID != nullptr;
+        }};
+        Ticket ticket;
+        ASSERT_EQ(JOBM_getEventsEx(jobs, true, events.take, &events, ticket), TESSARY_RESULT_OK);
+        ASSERT_TRUE(comes_true([&] { return is_down.load(); }));
+        server.start();
+        EXPECT_TRUE(reaches(ticket, 1));
+        EXPECT_EQ(std::ranges::count(events.all(), true), 17);
+        EXPECT_EQ(server.log("JOBM_unlockJobList").size(), 1U);
+    }
+}
+
+TEST(JobSubscriptionUnderFaults, EndsWithItsCancelWhateverHasBecomeOfTheServer)
+{
+    sweep(restarts + Faults{Fault::gone}, {.automatic = true}, [](Round &round) {
+        round.server.jobs.add();
+        OpenSession jobs(round.handle, JOBM_openSession, JOBM_closeSession);
+        const AttributeList filter(*only_status.filter);
+        const auto start = [&](TessaryNBTicket *ticket) {
+            return JOBM_getFilteredEvents2(jobs, true, false, false, filter, nullptr, nullptr, ticket);
+        };
+        EXPECT_EQ(round.run(start, Round::listens), TESSARY_RESULT_CANCELED);
+    });
+}
+
 TEST(JobSubscriptionUnderFaults, EndsItsListWithTheMarkerAndGoesLive)
 {
     sweep(cuts + refusals, {.automatic = true, .encrypted = true, .copied_inputs = true}, [](Round &round) {
@@ -289,9 +328,7 @@ TEST(JobSubscriptionUnderFaults, EndsItsListWithTheMarkerAndGoesLive)
         const auto listed = following->events.all();
         ASSERT_FALSE(listed.empty());
         EXPECT_EQ(listed.back(), end_of_list);
-        // The list's own calls are repeated. After an earlier cut its session may find the connection still down.
-        const bool repeated = round.fault != Fault::refusal && round.failed.starts_with("JOBM_get");
-        if (round.failed.empty() || repeated || round.failed.ends_with("ockJobList")) {
+        if (round.fault != Fault::refusal || round.failed.ends_with("ockJobList")) {
             EXPECT_EQ(listed.size(), 18u);
         }
 

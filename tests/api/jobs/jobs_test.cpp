@@ -131,6 +131,18 @@ TEST(AllJobs, LeaveTheirArrayAfterAFailureUnlessTheConnectionIsLost)
         });
 }
 
+TEST(AllJobs, AnAnswerThatNeverCameIsNoEmptyList)
+{
+    sweep(restarts + lost_answers + Faults{Fault::gone}, {.automatic = true}, [](Round &round) {
+        round.server.jobs.add();
+        OpenSession jobs(round.handle, JOBM_openSession, JOBM_closeSession);
+        IdList all;
+        const TessaryResult result =
+            round.run([&](TessaryNBTicket *ticket) { return JOBM_getAllJobs(jobs, &all.ids, &all.count, ticket); });
+        round.expect_whole_work(result, all.read());
+    });
+}
+
 TEST_F(Jobs, AreFoundByTheNumberBehindTheirLastDot)
 {
     EXPECT_EQ(find(0), "-50");

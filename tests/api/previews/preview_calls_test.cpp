@@ -51,6 +51,24 @@ TEST_F(PreviewTest, WithoutTheCallTheFirstPageComesFromRasterOrCache)
     EXPECT_EQ(JOBM_previewFirstPage(session, id.c_str(), nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
 }
 
+TEST(FirstPage, ALostReadIsNoMissingAttribute)
+{
+    sweep(cuts + restarts + lost_answers + Faults{Fault::gone}, {.automatic = true}, [](Round &round) {
+        PreviewJob job(round);
+        job.set({{"cached preview image", "/cached"}, {"cached preview format", "3"}, {"cached preview rotation", "180"}});
+        round.server.teach("JOBM_previewFirstPage2", [](const Received &) { return Answer::result(-100); });
+        char *path = nullptr;
+        int32 rotation = -1;
+        const TessaryResult result = round.run([&](TessaryNBTicket *ticket) {
+            return JOBM_previewFirstPage2(job.session, job.id.c_str(), true, &path, &rotation, ticket);
+        });
+        const std::pair found(taken(path), rotation);
+        if (round.failed != "JOBM_previewFirstPage2") round.expect_whole_work(result, found); // its answer is passed on as it is
+        EXPECT_NE(result, TESSARY_RESULT_FUNCTION_NOT_AVAILABLE);
+        EXPECT_TRUE(result == 0 || !round.is_among(cuts));
+    });
+}
+
 TEST_F(PreviewTest, AnOldOrSilentServerIsAskedForAThumbnail)
 {
     server.bend("JOBM_previewFirstPage2", {.not_offered = true});
@@ -88,6 +106,19 @@ TEST_F(PreviewTest, ThumbnailsComeUntilTheCancelAndMalformedOnesAreDropped)
     refuse("JOBM_sendThumbnailEvents", TESSARY_RESULT_BUSY);
     ASSERT_EQ(JOBM_getPreviewEvents(session, thumbnails.take, &thumbnails, ticket), 0);
     EXPECT_EQ(ticket.result(), TESSARY_RESULT_BUSY);
+}
+
+TEST(Thumbnails, ACancelEndsTheSubscriptionWhenTheServerHasGone)
+{
+    sweep({Fault::gone}, {.automatic = true}, [](Round &round) {
+        PreviewJob job(round);
+        const auto ignore = [](TessaryPreviewEvent *, void *) {};
+        const auto start = [&](TessaryNBTicket *ticket) { return JOBM_getPreviewEvents(job.session, ignore, nullptr, ticket); };
+        const auto listens = [&](TessaryNBTicket *) {
+            return std::ranges::count(round.server.interests(), round.server.previews.thumbnail_message) > 0;
+        };
+        EXPECT_EQ(round.run(start, listens), TESSARY_RESULT_CANCELED);
+    });
 }
 
 TEST_F(PreviewTest, TheEndOfAnInvisibleRipIsDeliveredAlsoWithoutAJob)

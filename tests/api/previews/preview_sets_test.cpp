@@ -9,6 +9,7 @@ using namespace std::string_literals;
 namespace {
 
 const std::string first_tag = "preview-15180:000000"; // the server's clock stands still
+const std::string second_tag = "preview-15180:000001";
 const std::string page_request = "JOBM_getPreviewFilename2";
 const Attributes gray{{"OvColorMode", "Gray"}};
 const Texts gray_pages{"page 1 in Gray", "page 2 in Gray", "page 3 in Gray"};
@@ -89,7 +90,7 @@ TEST_F(PreviewTest, ASetIsReusedWhileSizeAndTheKeysOfTheRipAgree)
     EXPECT_EQ(generate(), first_tag);
     EXPECT_THAT(actions(), ElementsAre(rip, deletion));
 
-    EXPECT_EQ(generate({}, 200), "preview-15180:000001");
+    EXPECT_EQ(generate({}, 200), second_tag);
     EXPECT_EQ(generate({{"OvColorMode"}}), "preview-15180:000002");
     set({{"OvScale", "50"}});
     EXPECT_EQ(generate(), "preview-15180:000003");
@@ -103,6 +104,7 @@ TEST(PreviewSets, NothingIsReusedOnAGuess)
         {"ATTR_openSession", Answer::result(-11), false},
         {"ATTR_getAttributeKeys", Answer::result(-11), false},
         {"ATTR_getAttributeKeys", Answer::only(0), false},
+        {"ATTR_getAttributeKeys", Answer::result(0), false},
         {"ATTR_getAttributeKeys", Answer::result(TESSARY_RESULT_NO_SUCH_SCOPE), true}};
     for (const auto &[call, answer, reused] : cases) {
         PreviewStage stage;
@@ -110,7 +112,7 @@ TEST(PreviewSets, NothingIsReusedOnAGuess)
         stage.set(gray);
         stage.server.bend(call, {.answer = answer});
         const std::string tag = stage.generate();
-        EXPECT_EQ(tag, reused ? first_tag : "preview-15180:000001") << call;
+        EXPECT_EQ(tag, reused ? first_tag : second_tag) << call;
 
         // Nor does a set that was made without the keys pass for another.
         stage.server.straighten(call);
@@ -142,6 +144,8 @@ TEST(PreviewSets, AnAnswerThatCannotBeUsedEndsTheGeneration)
         {"JOBM_getNumPages", giving(Value::of(-1)), "-10 NULL"},
         {"JOBM_getNumPages", giving(Value::of(INT32_MAX)), "-11 NULL"},
         {page_request, Answer::result(0), "-10 NULL"},
+        {page_request, Answer::with({Value::of(0), Value::none(), Value::of("/no rotation"s)}), "-10 NULL"},
+        {"JOBM_setJobAttributes", Answer::result(-3), "-3 NULL"},
         {"JOBM_saveTempfile", Answer::result(-102), "-102 NULL"}};
     for (const auto &[call, answer, outcome] : cases) {
         PreviewStage stage;
@@ -173,32 +177,80 @@ TEST_F(PreviewTest, PagesAreRetrievedByTheirKeys)
     for (const char *tag : {"4", "many", "unknown"}) EXPECT_THAT(images(tag), ElementsAre("-15")) << tag;
     EXPECT_EQ(JOBM_retrievePagePreviews(session, id.c_str(), "3", nullptr, &rotation, nullptr, nullptr),
               TESSARY_RESULT_BAD_PARAM);
+    server.bend("JOBM_getJobAttributes", {.answer = Answer::only(0)});
+    EXPECT_THAT(images("3"), ElementsAre("-10"));
 }
 
 TEST(PreviewSets, WhicheverRequestFailsThereIsASoundSetOrNoneAndNoDuplicate)
 {
-    sweep(cuts + refusals, {.automatic = true}, [](Round &round) {
+    sweep(all_faults, {.automatic = true}, [](Round &round) {
         PreviewJob job(round);
-        const std::string outcome = round.disturb([&] { return job.generate(gray); });
-        const bool is_refused = round.fault == Fault::refusal;
-        EXPECT_TRUE(outcome == first_tag || round.fault != Fault::none);
-        if (outcome == first_tag) {
-            const bool may_lack_one = is_refused && (round.failed == page_request || round.failed == "JOBM_saveTempfile");
-            Texts images = job.images(first_tag);
-            EXPECT_LE(std::erase(images, "none"), may_lack_one ? 1U : 0U);
+        job.set({{"num pages", "2"}, {"OvPixelHeightOutputAttr", "9000"}, {"OvPixelWidthOutputAttr", "9000"}});
+        const std::string in_colour = job.generate({}, 1000);
+        round.server.forget();
+        const AttributeList settings(gray);
+        char *given = nullptr;
+        const TessaryResult result = round.run([&](TessaryNBTicket *ticket) {
+            return JOBM_generatePagePreviews_auto(job.session, job.id.c_str(), 1000, TESSARY_IMAGE_FORMAT_PNG, settings, &given,
+                                                  ticket);
+        });
+        const std::string tag = taken(given);
+        EXPECT_NE(tag, in_colour);
+        if (round.fault == Fault::gone) { // a request that isn't repeated may fail before the cancel comes
+            EXPECT_THAT(result, testing::AnyOf(TESSARY_RESULT_CANCELED, TESSARY_RESULT_CONNECTION_FAILED));
+        }
+        if (round.is_among(cuts) && result != 0) {
+            EXPECT_EQ(result, TESSARY_RESULT_CONNECTION_FAILED);
+        }
+
+        // A write that isn't answered may have recorded the set all the same.
+        Attributes sets = job.sets();
+        sets.erase(in_colour);
+        const bool is_recorded = !sets.entries.empty();
+        const bool may_be_recorded = round.failed == "JOBM_setJobAttributes" && round.fault != Fault::refusal;
+        EXPECT_TRUE(is_recorded == (result == 0) || (is_recorded && may_be_recorded));
+        if (is_recorded) {
+            EXPECT_EQ(tag, result == 0 ? sets.entries[0].key : "NULL");
+            Attributes &set = *sets.entries[0].nested;
+            Texts images;
+            for (const auto &page : set["images"].nested->entries)
+                if (page.value) images.push_back(round.server.files.read(*page.value));
             EXPECT_THAT(images, testing::IsSubsetOf(gray_pages));
-        } else {
-            EXPECT_THAT(outcome, testing::EndsWith(is_refused ? " NULL" : "-9 NULL"));
-            EXPECT_EQ(job.sets(), Attributes());
+            // A refusal may cost the resolution or one page. Without the keys of the RIP, all of the job's are "properties".
+            if (round.fault == Fault::refusal)
+                EXPECT_GE(images.size(), round.failed == page_request || round.failed == "JOBM_saveTempfile" ? 1U : 2U);
+            else
+                round.expect_whole_work(TESSARY_RESULT_OK,
+                                        std::tuple(images, set["rotation"], set["settings"], job.size_codes().back()));
         }
         EXPECT_LE(round.server.log("JOBM_duplicateInvisible").size(), 1U);
 
-        // Nobody has learnt its ID; the deletion itself is refused; or the RIP's connection has taken over a second to come back.
-        const bool may_stay = (round.failed == "JOBM_duplicateInvisible" && round.fault == Fault::cut_after_work) ||
-                              (is_refused && round.failed == "JOBM_performAction" && outcome == first_tag) ||
-                              (outcome == "-9 NULL" && round.server.log("JOBM_getNumPages").empty());
+        // Nobody has learnt its ID; the deletion is refused or has no session or server; or the RIP's connection has taken over a
+        // second to come back.
+        const bool may_stay = round.failed == "JOBM_duplicateInvisible" ||
+                              (round.fault == Fault::refusal && round.failed == "JOBM_performAction" && result == 0) ||
+                              round.is_among(restarts + Faults{Fault::gone}) ||
+                              (result == TESSARY_RESULT_CONNECTION_FAILED && round.server.log("JOBM_getNumPages").empty());
         EXPECT_LE(round.server.previews.duplicates().size(), may_stay ? 1U : 0U);
     });
+}
+
+// The first is held up before it has chosen its tag, or before it has recorded its set. The other runs from start to end
+// meanwhile.
+TEST(PreviewSets, GenerationsThatOverlapGetDifferentTags)
+{
+    for (const auto &[held, after, tag_of_held, other_tag] : {std::tuple("JOBM_getNumPages", 0, second_tag, first_tag),
+                                                              std::tuple("JOBM_setJobAttributes", 1, first_tag, second_tag)}) {
+        Generating stage;
+        stage.server.bend(held, {.hold = true, .after = after, .times = 1});
+        stage.start();
+        ASSERT_TRUE(stage.server.wait_for(held, after + 1));
+        EXPECT_EQ(stage.generate(gray), other_tag);
+        stage.server.release(held);
+        EXPECT_EQ(stage.ticket.result(), 0);
+        EXPECT_EQ(taken(stage.tag), tag_of_held);
+        EXPECT_EQ(stage.images(other_tag), gray_pages);
+    }
 }
 
 TEST(InvisibleRip, OnlyTheDuplicatesOwnEventEndsTheWait)
@@ -245,6 +297,19 @@ TEST(InvisibleRip, TheWaitEndsWithItsConnection)
     }
 }
 
+TEST(InvisibleRip, AfterACancelTheDeletionOutlastsAnOutage)
+{
+    Generating stage({.automatic = true});
+    stage.start_rip(Ending::never);
+    NB_cancel(stage.ticket);
+    ASSERT_TRUE(stage.server.wait_for("JOBM_performAction", 2));
+    stage.server.stop();
+    EXPECT_EQ(nb_wait_on_nbt_or_cancel_or_timeout(stage.ticket, nullptr, 4), TESSARY_RESULT_TIMEOUT); // beyond the usual grace
+    stage.server.start();
+    stage.expect_failure(TESSARY_RESULT_CANCELED);
+    EXPECT_THAT(stage.server.previews.duplicates(), IsEmpty());
+}
+
 TEST(PreviewSets, ACancelTakesEffectAtTheNextPageOrAfterTheLast)
 {
     for (const int page : {1, 3}) {
@@ -272,20 +337,6 @@ TEST(PreviewSets, ACancelledCallGivesNoTagThoughItHasOne)
     stage.server.release("JOBM_getJobAttributes");
     EXPECT_EQ(stage.ticket.result(), TESSARY_RESULT_CANCELED);
     EXPECT_EQ(taken(stage.tag), "NULL");
-}
-
-TEST(PreviewSets, ACancelEndsTheWaitForAServerThatIsGone)
-{
-    Generating stage({.automatic = true, .timeout = 0});
-    stage.server.bend("JOBM_getJobAttributes", {.hold = true});
-    stage.start();
-    ASSERT_TRUE(stage.server.wait_for("JOBM_getJobAttributes"));
-    stage.server.stop();
-    NB_cancel(stage.ticket);
-    EXPECT_TRUE(comes_true([&] { return nb_running_work(stage.ticket) == ZORPCORE_NO_WORK; }));
-    stage.server.release("JOBM_getJobAttributes");
-    stage.server.start();
-    stage.expect_failure(TESSARY_RESULT_CANCELED);
 }
 
 TEST_F(PreviewTest, ALackOfMemoryIsAGeneralFailureAndLeavesNoDuplicate)
