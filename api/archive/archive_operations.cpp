@@ -7,7 +7,6 @@
 #include "api/jobs/single_job.h"
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
-#include "api/shared/texts.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;
@@ -51,8 +50,8 @@ TessaryResult archive_without_children(TessarySessionHandle *session, const char
 
     forbid_repetition();
     char duplicate[job_id_size] = "";
-    if (const TessaryResult made = JOBM_duplicateJob(session, job_id, duplicate, nullptr); failed(made)) return made;
-    if (!*duplicate || are_equal(duplicate, job_id)) return TESSARY_RESULT_PROTOCOL_ERROR;
+    const TessaryResult duplicated = JOBM_duplicateJob(session, job_id, duplicate, nullptr);
+    if (const TessaryResult made = with_duplicate(duplicated, duplicate, job_id); failed(made)) return made;
     return archive_one(session, duplicate, order, archive_name, ticket);
 }
 

@@ -22,7 +22,7 @@ TessaryResult restore_local_file(TessaryServerHandle *server, const char *filena
                                  const std::function<TessaryResult(const char *path)> &restore)
 {
     Session files(server, FT_openSession, FT_closeSession);
-    if (failed(files.result())) return first_failure(failure_if_unknown(files.result()), TESSARY_RESULT_FILE_NOT_FOUND);
+    if (failed(files.result())) return TESSARY_RESULT_FILE_NOT_FOUND;
 
     Text path;
     TessaryResult result = run_step(

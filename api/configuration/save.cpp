@@ -35,7 +35,7 @@ TessaryResult download(TessarySessionHandle *files, const char *path, const char
 TessaryResult fetch(TessaryServerHandle *server, const Made &made, const char *filename, std::optional<Window> window,
                     TessaryNBTicket *ticket)
 {
-    if (!made.path) return first_failure(failure_if_unknown(made.result), TESSARY_RESULT_FILE_NOT_FOUND);
+    if (!made.path) return TESSARY_RESULT_FILE_NOT_FOUND;
     // A cancel that came with the reply has hidden its result, but the file is there and has to go.
     if (failed(made.result) && !nb_is_canceled(ticket)) return made.result;
     Session files(server, FT_openSession, FT_closeSession);

@@ -23,8 +23,9 @@ public:
     TessaryResult begin()
     {
         if (const TessaryResult cleared = make_room(); failed(cleared)) return cleared;
-        if (push_) adapt_pushes();
-        if (push_) connection_ = SameConnection(session_->server_handle);
+        if (!push_) return TESSARY_RESULT_OK;
+        connection_ = SameConnection(session_->server_handle); // on which the session has just been seen to stand
+        adapt_pushes();
         return TESSARY_RESULT_OK;
     }
 

@@ -159,8 +159,8 @@ TessaryResult trpc_blocking_JOBM_removeJobResourceType(TessarySessionHandle *ses
     if (!JobID || !is_name(resource_type)) return TESSARY_RESULT_BAD_PARAM;
     return in_job_folder(session, JobID, [&](TessarySessionHandle *files, const char *job_folder) {
         const std::string type_folder = below(job_folder, resource_type);
-        boolean is_there = false;
-        const TessaryResult asked = ask(trpc_blocking_FT_fileExists, files, type_folder.c_str(), &is_there);
+        boolean is_there = true; // stays if the server leaves its answer out: then the removal has to tell
+        const TessaryResult asked = trpc_blocking_FT_fileExists(files, type_folder.c_str(), &is_there, nullptr);
         return failed(asked) || !is_there ? asked : trpc_blocking_FT_rmrfdir(files, type_folder.c_str(), nullptr);
     });
 }

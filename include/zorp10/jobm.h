@@ -1687,8 +1687,8 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_relocateJobs2(
  * holds a "/", gives -1, as does a NULL argument; nothing is sent then, and no output is written.
  *
  * Each of the six operations opens a file transfer session of its own with the connection's login, and begins anew after a
- * reconnection, unless it has read or written a pipe (see ft.h). A server that names no directory for the job, or doesn't say
- * whether one exists, gives -10. They report no progress, and while the connection stands a cancel doesn't stop them. */
+ * reconnection, unless it has read or written a pipe (see ft.h). A server that names no directory for the job, or doesn't tell
+ * an upload whether one exists, gives -10. They report no progress, and while the connection stands a cancel doesn't stop them. */
 
 /* The two lists are in the server's order, with "." and ".." if it lists them. An empty one is NULL and 0, and so is that of a
  * directory which the server refuses to list, since that is how it tells of a missing one. A listing that didn't come through

@@ -7,9 +7,9 @@
  * For a part of it, choose among the names that SYSCONF_listServerCategories gives and use the operations by categories.
  * The server packs and reads its archives itself; the library only carries them, in a file-transfer session of its own.
  *
- * TESSARY_RESULT_FILE_NOT_FOUND may stand for a refusal: it is the result whenever the server names no file to download, and
- * whenever it refuses a restore its session. Where its answer isn't known (-3, -9, -10, -12, -102), that is the result. A
- * reply of 0 that lacks its statuses is -10. The local file may be a pipe; ft.h says what a lost connection means then.
+ * TESSARY_RESULT_FILE_NOT_FOUND may stand for a refusal or any other failure: it is the result whenever the server names no
+ * file to download, and whenever a restore can't open its session. Otherwise a reply of 0 that lacks its statuses is -10. The
+ * local file may be a pipe; ft.h says what a lost connection means then.
  *
  * On a ticket the progress rises to 99 or 100. After a cancel no further step begins, but what the server has been asked
  * for may still take place: a restore, or an archive that then stays there. A lost connection may leave a temporary file or

@@ -147,6 +147,8 @@ TessaryResult Round::run(const std::function<TessaryResult(TessaryNBTicket *)> &
 
     begin();
     const TessaryResult result = workflow();
+    if (Ticket behind_pushes; !has_struck_ && INIT_serverIsReady(handle, behind_pushes) == TESSARY_RESULT_OK)
+        comes_true([&] { return has_ended(behind_pushes) || has_struck_; }); // the last of them may still be on their way
     target_->bend_chosen({});
     if (has_struck_) INIT_forceDisconnect(handle); // or the test's own closes might wait for the server for ever
     return result;

@@ -195,6 +195,16 @@ TEST_F(Resources, AMissingTypeIsEmpty)
     EXPECT_THAT(app.requests(), Not(Contains("FT_rmrfdir")));
 }
 
+TEST_F(Resources, ATypeIsRemovedUnlessTheServerSaysThatItIsMissing)
+{
+    for (const Answer &answer : {Answer::only(0), Answer::result(0)}) {
+        app.store({"art/logo"});
+        server.bend("FT_fileExists", {.answer = answer});
+        EXPECT_EQ(app.remove_type("art"), ok);
+        EXPECT_THAT(app.stored(), IsEmpty());
+    }
+}
+
 TEST_F(Resources, WrongArgumentsSendNothing)
 {
     for (const char *wrong : std::initializer_list<const char *>{nullptr, "", ".", "..", "../other", "art/"}) {
@@ -282,12 +292,13 @@ TEST(DisturbedResources, SuccessMeansThatTheWorkIsDone)
             app.store({"art/logo"});
             round.refusal = TESSARY_RESULT_INVALID_HANDLE;
             const TessaryResult result = round.disturb([&] { return operation.call(app, "art"); });
-            const bool lacks_only_progress =
-                round.failed == "FT_getFileLength64" && round.is_among({Fault::no_reply, Fault::no_outputs});
+            const bool is_type_removed = round.failed == "FT_fileExists" && std::string_view(operation.name) == "remove_type";
+            const bool can_do_without =
+                (round.failed == "FT_getFileLength64" || is_type_removed) && round.is_among({Fault::no_reply, Fault::no_outputs});
             const bool is_seen_to_be_done = // an upload asks whether the earlier file is gone
                 round.failed == "FT_delete" && round.fault == Fault::late_reply && std::string_view(operation.name) == "put";
             const bool is_harmless =
-                round.failed.empty() || round.failed == "FT_closeSession" || lacks_only_progress || is_seen_to_be_done;
+                round.failed.empty() || round.failed == "FT_closeSession" || can_do_without || is_seen_to_be_done;
             EXPECT_EQ(result == ok, is_harmless) << operation.name;
             EXPECT_TRUE(result != ok || operation.is_done(app)) << operation.name;
             if (round.fault != Fault::refusal || is_harmless) return;

@@ -153,7 +153,10 @@ TEST_F(Steps, EndASubscriptionWhoseCallbackWaitsForAVanishedServer)
         EXPECT_EQ(FEAT_getFeatureValue(static_cast<TessaryServerHandle *>(handle), "any", name.out(), nullptr),
                   TESSARY_RESULT_CONNECTION_FAILED);
     };
-    Body body([&](TessaryNBTicket *ticket) { return subscribe(automatic, {{1}}, {.reported = true}, fetch, automatic, ticket); });
+    Body body([&](TessaryNBTicket *ticket) {
+        EventCount count(ticket);
+        return subscribe(automatic, {{1}}, {.reported_on = &count}, fetch, automatic, ticket);
+    });
     NB_waitForProgress(body, 0.1F, 1);
     server.forget();
     server.bend("FEAT_getFeatureValue", {.hold = true});
