@@ -117,9 +117,12 @@ private:
         TessaryResult result = on_server.request(session_, job_id_, {.folder = server_folder});
         result = with_output(result, on_server.is_answered());
         if (!failed(result)) result = JOBM_setJobAttribute(session_, job_id_, on_client_key, "yes", nullptr);
-        if (!failed(result)) result = record_utf8_path(session_, job_id_, directory_);
-        if (!failed(result)) result = JOBM_setJobAttribute(session_, job_id_, path_key, directory_.c_str(), nullptr);
-        return first_failure(result, failure_if_unknown(removed)); // last, since the job needs the way to its archive anyhow
+        if (failed(result)) return result;
+        const TessaryResult recorded = record_utf8_path(session_, job_id_, directory_);
+        if (failed(recorded) && !is_unknown(recorded)) return recorded;
+        // Whatever has become of those two steps, the job needs the way to its archive.
+        result = JOBM_setJobAttribute(session_, job_id_, path_key, directory_.c_str(), nullptr);
+        return first_failure(first_failure(recorded, result), failure_if_unknown(removed));
     }
 
     TessaryResult finalize(bool to_client, const std::string &path)

@@ -68,7 +68,6 @@ TessaryResult read_children(TessarySessionHandle *session, const char *job_id, C
         const auto [result, type] = job_value(session, job_id, container_key);
         return type ? listed : failure_if_unknown(result);
     }
-    if (!found.attributes) return TESSARY_RESULT_PROTOCOL_ERROR; // every job has some
     found.find_children();
     contents = contents_of(found.attributes.get(), found.children);
     return TESSARY_RESULT_OK;

@@ -61,7 +61,8 @@ TessaryResult record_utf8_path(TessarySessionHandle *session, const char *job_id
     Session texts = open_texts(session->server_handle, "en_US", "UTF8");
     if (failed(texts.result())) return texts.result();
     Text value;
-    LOCL_decodeString(texts, "UTF8", path.c_str(), "UTF8", value.out(), nullptr);
+    const TessaryResult converted = ask(LOCL_decodeString, texts, "UTF8", path.c_str(), "UTF8", value.out());
+    if (is_unknown(converted)) return converted;
     if (const TessaryResult closed = texts.close(); failed(closed)) return closed;
     return JOBM_setJobAttribute(session, job_id, "UTF8 archive path", value ? value.get() : path.c_str(), nullptr);
 }

@@ -50,7 +50,10 @@ std::optional<TessaryResult> ask_source(const Route &route, const std::string &a
     });
 
     if (!failed(result) && (!batch.new_ids || new_ids.get())) {
-        if (!batch.has_outputs()) return std::accumulate(results.begin(), results.end(), result, first_failure);
+        if (!batch.has_outputs()) {
+            if (count > 0) *batch.count = count; // one that wasn't sent reads as 0
+            return std::accumulate(results.begin(), results.end(), result, first_failure);
+        }
         if (batch.results && !results.get()) return TESSARY_RESULT_PROTOCOL_ERROR; // it has done something, but what?
         new_ids.hand_to(batch.new_ids, batch.count);
         results.hand_to(batch.results);
@@ -68,8 +71,9 @@ TessaryResult relocate_batch(const Route &route, const Batch &batch, TessaryNBTi
     if (*batch.count < 1) return TESSARY_RESULT_BAD_PARAM;
     Connection destination;
     if (const TessaryResult connected = connect(route, destination); failed(connected)) return connected;
-    if (const auto result = ask_source(route, address_for_others(route.destination, destination.get()), batch, ticket))
-        return *result;
+    const Address address = address_for_others(route.destination, destination.get());
+    if (failed(address.result)) return address.result;
+    if (const auto result = ask_source(route, address.text, batch, ticket)) return *result;
     return relocate_through_archive(route.source->server_handle, destination.get(), batch, ticket);
 }
 

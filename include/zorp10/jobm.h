@@ -946,7 +946,7 @@ ZORP_REMOTE TessaryResult JOBM_createContainerJobFile(
  * are NULL. Of the outputs only container_type may be left out.
  *
  * A job that is no container gives TESSARY_RESULT_ITEM_NOT_FOUND with NULL, 0 and the original type. When the job can't be
- * read, no output is written. */
+ * read, no output is written; an answer without its attributes is -10. */
 ZORP_CLIENT TessaryResult JOBM_getContainerContents(
     TessarySessionHandle *session,
     const char *containerJobID,
@@ -971,10 +971,11 @@ ZORP_CLIENT TessaryResult JOBM_getContainerContents2(
  *
  * A job that is no container gives TESSARY_RESULT_ITEM_NOT_FOUND. When the update fails before it turns to the children, the
  * old list is put back, after a restart of the server through a session of its own; a replaced source stays. Only a server
- * that stays out of reach or refuses that too is left without a list. After a later failure the new list stands, but the raster
- * may be the old one, and children that joined or left may lack their change of "inContainer" and settings, which another update
- * doesn't make up for. When an original container without children refuses the settings of its first ones, that is the result,
- * with everything else done.
+ * that stays out of reach or refuses that too is left without a list, or one that carries out a timed-out write after those that
+ * followed it: read the contents after -102. After a later failure the new list stands, but the raster may be the old one, and
+ * children that joined or left may lack their change of "inContainer" and settings, which another update doesn't make up for.
+ * When an original container without children refuses the settings of its first ones, that is the result, with everything else
+ * done.
  *
  * Once it has begun to clear the old list, it waits for an automatic connection also after a cancel: as long as the handle's
  * timeout, or 128 seconds without one. */
@@ -1396,7 +1397,8 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
  * and archived in its place.
  *
  * Nothing is given up for a copy that may not be whole: a file that ends before its length, or a list of files that the server
- * hasn't sent, gives -10. A container whose children can't be read fails with that read's result.
+ * hasn't sent, gives -10. A container whose children can't be read fails with that read's result; only a job of which the server
+ * also refuses to tell "containerJob" counts as a single one then, here as in a restore or a move.
  *
  * A container is archived first and its children after it, each once, on the client into its directory. That runs to its end
  * also after a cancel, unless the connection stays down, and the ticket counts the jobs. When a child fails, what was archived
@@ -1652,11 +1654,11 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
  * here. A move doesn't tell the new IDs; where you need them, copy and then delete.
  *
  * Result 0 doesn't say that every job has arrived, so look at results. The call's own result is the server's when that sends
- * the whole list, and else that of the last job. A caller who wants neither output gets the first failure of any job, as far as
- * the server tells of it. Both arrays have *num_jobs entries, with a NULL ID for a job that hasn't arrived. With containers or
- * children in the list they come only with result 0, but for one case: the copy of a child that goes without its container is
- * set free of that, and when nothing is known of this write (-9, -102, -10, -12, -3), that is the result of the job and of the
- * call. The arrays come all the same, with its ID, and the child isn't deleted here. */
+ * the whole list, and else that of the last job. Where that is 0, a caller who wants neither output gets the first failure of any
+ * job, as far as the server tells of it. Both arrays have *num_jobs entries, with a NULL ID for a job that hasn't arrived. With
+ * containers or children in the list they come only with result 0, but for one case: the copy of a child that goes without its
+ * container is set free of that, and when nothing is known of this write (-9, -102, -10, -12, -3), that is the result of the job
+ * and of the call. The arrays come all the same, with its ID, and the child isn't deleted here. */
 ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),

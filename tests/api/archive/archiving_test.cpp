@@ -302,13 +302,18 @@ TEST(ArchivingDisturbed, TheJobIsWholeSomewhereAndArchivedOnceAtMost)
         const std::string path = round.local / archived.text + '/';
         EXPECT_EQ(restored_later(round, [&](Archiver &later) { return later.restore_from(path); }), "K\xE4se");
 
-        // A title that the server won't convert stays as it is.
+        const bool knows_the_way = round.server.jobs.value("menu", "archive path") == path;
+        if (round.failed.starts_with("LOCL_") && round.is_among(lost_answers)) {
+            EXPECT_TRUE(knows_the_way);
+        }
+
+        // A title or a path that the server won't convert stays as it is.
         const bool may_stay = round.failed.starts_with("LOCL_") && round.is_among({Fault::refusal, Fault::no_outputs});
-        round.expect_whole_work(archived.result,
-                                std::tuple(may_stay || archived.text.starts_with("Ovu-K\xC3\xA4se-"), names_in(path),
-                                           round.server.jobs.value("menu", "archive path") == path,
-                                           round.server.jobs.value("menu", "is archived on client?"),
-                                           names_in(round.server.files.place("/archive")).size()));
+        const bool is_converted = archived.text.starts_with("Ovu-K\xC3\xA4se-") &&
+                                  round.server.jobs.value("menu", "UTF8 archive path") == "\xEF\xBB\xBF" + path;
+        round.expect_whole_work(archived.result, std::tuple(may_stay || is_converted, names_in(path), knows_the_way,
+                                                            round.server.jobs.value("menu", "is archived on client?"),
+                                                            names_in(round.server.files.place("/archive")).size()));
     });
 }
 

@@ -136,6 +136,13 @@ TEST_F(Relocation, AServerThatTellsNoResultsMayHaveDoneItAllTheSame)
         EXPECT_EQ(relocate({"a"}, neither).result, TESSARY_RESULT_OK);
     }
     EXPECT_THAT(describe(there), IsEmpty());
+
+    // Its count is all that tells of a job that it has left out.
+    server.bend("JOBM_relocateJobs", {.answer = Answer::with(to_values(0, 1, std::array{0}, std::nullopt))});
+    TextArray two{"a", "b"};
+    int32 count = 2;
+    EXPECT_EQ(JOBM_relocateJobs(jobs, two, nullptr, nullptr, &count, there.address().c_str(), "guest", "", nullptr), 0);
+    EXPECT_EQ(count, 1);
 }
 
 TEST_F(Relocation, TheServersProgressShowsAndACancelStartsNothingElse)
@@ -221,6 +228,14 @@ TEST_F(Relocation, ADestinationOnThisMachineIsAskedForItsAddress)
     EXPECT_EQ(first, "10.0.0.1");
     EXPECT_EQ(address_sent({{"eth0_enabled", "no"}, {"tr0_enabled", "yes"}, {"tr0_ip_address", "10.0.0.2"}}), "10.0.0.2");
     EXPECT_THAT(address_sent({{"tr0_ip_address", " "}}), testing::MatchesRegex("[0-9.]{7,}"));
+
+    // A guess might lead to another server.
+    server.forget();
+    for (const char *const call : {"ATTR_openSession", "ATTR_getDefault"}) {
+        there.bend(call, {.answer = Answer::result(TESSARY_RESULT_TIMEOUT), .times = 1});
+        EXPECT_EQ(relocate({"a"}, neither).result, TESSARY_RESULT_TIMEOUT) << call;
+    }
+    EXPECT_THAT(server.log("JOBM_relocateJobs"), IsEmpty());
 }
 
 TEST_F(Relocation, AListThatCannotBeLookedAtStaysWhereItIs)
