@@ -69,11 +69,18 @@ void bind_new_sessions(const Operation &operation, const Slot *arguments, Tessar
     }
 }
 
-// The room that the caller has doesn't say how many entries came, and a body may be about to build on the answer.
+// A body may be about to build on it.
 bool needs_whole_answer(const Operation &operation)
 {
     const auto comes_back = [](const Item &item) { return item.way != Way::in && item.kind != Kind::server_handle; };
-    return operation.room || (Caller::current().needs_whole_answers && std::ranges::any_of(operation.parameters, comes_back));
+    return Caller::current().needs_whole_answers && std::ranges::any_of(operation.parameters, comes_back);
+}
+
+// Of the reply that has just been decoded. The room that the caller has doesn't say how many entries came.
+bool lacks_needed_number(const Operation &operation)
+{
+    if (operation.room && trpc_client_trpc_sscanf_lacked_count()) return true;
+    return trpc_client_trpc_sscanf_lacked_number() && needs_whole_answer(operation);
 }
 
 // Decodes the reply into the caller's outputs, and gives its result.
@@ -83,21 +90,22 @@ int32 receive(const Operation &operation, const Slot *arguments, const Wire &wir
     TextOutputs texts(operation, arguments);
     if (operation.decode(wire, reply, &result, texts.decoded()) < 0) return TESSARY_RESULT_PROTOCOL_ERROR;
     const bool succeeded = result == TESSARY_RESULT_OK;
-    const bool lacks_number = trpc_client_trpc_sscanf_lacked_number() && needs_whole_answer(operation);
-    if (!texts.fit() || (succeeded && (lacks_number || has_incomplete_record(operation, arguments)))) {
+    if (!texts.fit() || (succeeded && has_incomplete_record(operation, arguments))) {
         release_outputs(operation, texts.decoded());
         return succeeded ? TESSARY_RESULT_PROTOCOL_ERROR : result;
     }
     texts.deliver();
     outputs_arrived = true;
-    return result;
+    // What has come is handed out as with any refusal: it may name something that the server has made.
+    return succeeded && lacks_needed_number(operation) ? TESSARY_RESULT_PROTOCOL_ERROR : result;
 }
 
 // Silence is no yes.
 int32 result_of_silence(const Operation &operation, const Slot *arguments)
 {
     const auto is_required_output = [](const Item &item) { return item.required && item.way != Way::in; };
-    if (operation.verdict || needs_whole_answer(operation) || std::ranges::any_of(operation.parameters, is_required_output))
+    if (operation.verdict || operation.room || needs_whole_answer(operation) ||
+        std::ranges::any_of(operation.parameters, is_required_output))
         return TESSARY_RESULT_PROTOCOL_ERROR;
     TextOutputs(operation, arguments).deliver(); // empty texts
     return TESSARY_RESULT_OK;

@@ -217,6 +217,12 @@ private:
     std::size_t promised_ = 0;         // bytes that the elements still to come take at least, so no array counts on them twice
 };
 
+// What had a place and didn't come.
+struct Lacks {
+    bool number = false;
+    bool count = false; // such a number that counts an array
+};
+
 // Where the values of one reply or private copy are to go. They are staged, and delivered when all of them fit.
 class Outputs {
 public:
@@ -250,13 +256,17 @@ public:
         return decoder.at_end() && counts_agree();
     }
 
-    bool lacks_number() const
+    Lacks lacks() const
     {
-        return std::ranges::any_of(outputs_, [&](const Output &number) {
-            if (number.there || !number.target || number.is_pointer() || number.token.kind == Kind::record) return false;
-            return std::ranges::none_of(outputs_,
-                                        [&](const Output &array) { return array.count == number.target && array.sent; });
-        });
+        Lacks lacks;
+        for (const Output &number : outputs_) {
+            if (number.there || !number.target || number.is_pointer() || number.token.kind == Kind::record) continue;
+            const auto is_counted = [&](const Output &array) { return array.count == number.target; };
+            if (std::ranges::any_of(outputs_, [&](const Output &array) { return is_counted(array) && array.sent; })) continue;
+            lacks.number = true;
+            if (std::ranges::any_of(outputs_, is_counted)) lacks.count = true;
+        }
+        return lacks;
     }
 
     // For a rebuild, lists what deliver will hand out.
@@ -425,7 +435,7 @@ private:
     std::pmr::vector<Output> outputs_;
 };
 
-thread_local bool lacked_number = false;
+thread_local Lacks lacked;
 
 int32 decode(void **allocations, int32 encrypted, zorpcore_cipher *in, const char *buffer, const char *format,
              Arguments &arguments)
@@ -436,7 +446,7 @@ int32 decode(void **allocations, int32 encrypted, zorpcore_cipher *in, const cha
         if (outputs.collect(format, arguments) && find_cipher(in, cipher) && outputs.read(buffer, encrypted, cipher)) {
             if (allocations) outputs.list(allocations);
             outputs.deliver();
-            lacked_number = outputs.lacks_number();
+            lacked = outputs.lacks();
             return 0;
         }
     } catch (const std::bad_alloc &) {
@@ -456,7 +466,8 @@ int32 trpc_client_trpc_sscanf(int32, int32 encrypted, zorpcore_cipher *in, const
     return code;
 }
 
-int32 trpc_client_trpc_sscanf_lacked_number(void) { return lacked_number; }
+int32 trpc_client_trpc_sscanf_lacked_number(void) { return lacked.number; }
+int32 trpc_client_trpc_sscanf_lacked_count(void) { return lacked.count; }
 
 int32 trpc_client_trpc_sscanf_with_alloc_tail(void **allocations, int32, int32 encrypted, zorpcore_cipher *in, const char *buffer,
                                               const char *format, ...)

@@ -148,6 +148,7 @@ int32 trpc_client_trpc_sscanf(int32 version, int32 encrypted, zorpcore_cipher *i
 /* Non-zero when the bytes of this thread's latest success lacked a number or flag that had a place. A count is lacking unless it
  * or one of its arrays has come; it is 0 then. */
 int32 trpc_client_trpc_sscanf_lacked_number(void);
+int32 trpc_client_trpc_sscanf_lacked_count(void); /* the same for counts alone */
 /* As trpc_client_trpc_sscanf, recording each allocation in a list that starts as NULL. */
 int32 trpc_client_trpc_sscanf_with_alloc_tail(void **allocations, int32 version, int32 encrypted, zorpcore_cipher *in,
                                               const char *buffer, const char *format, ...);

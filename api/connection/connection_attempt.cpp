@@ -9,7 +9,7 @@
 #include "api/connection/connection_record.h"
 #include "api/connection/debug_trace.h"
 #include "api/shared/credentials.h"
-#include "api/shared/outcome.h"
+#include "api/shared/results.h"
 #include "layers.h"
 #include "services/call_terms.h"
 #include "services/original.h"
@@ -220,7 +220,6 @@ bool Attempt::ask_for_encryption()
 
 bool Attempt::passes_probes()
 {
-    const WholeAnswers whole; // what the server says here holds for as long as the connection
     const bool full = is_kind({"fulltrpc", "fulltrpcorrqm", "plq4"});
     const bool passed =
         (!full || test_full_trpc_support(handle_, kind_->c_str(), traits_)) && always_check_certain_features(handle_, traits_);

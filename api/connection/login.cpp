@@ -10,8 +10,8 @@
 #include "api/shared/credentials.h"
 #include "api/shared/fallback.h"
 #include "api/shared/features.h"
+#include "api/shared/outcome.h"
 #include "api/shared/owned.h"
-#include "api/shared/results.h"
 #include "api/shared/session.h"
 #include "api/shared/texts.h"
 #include "layers.h"
@@ -66,6 +66,13 @@ bool has_full_device(TessaryServerHandle *handle)
     return told && !less;
 }
 
+// What the server says of them holds for as long as the connection.
+Features features_to_keep(TessaryServerHandle *handle)
+{
+    const WholeAnswers whole;
+    return Features(handle);
+}
+
 } // namespace
 
 bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, ServerTraits &traits)
@@ -81,7 +88,7 @@ bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, S
         !tells_of_itself(handle) || !has_full_device(handle))
         return false;
 
-    const Features features(handle);
+    const Features features = features_to_keep(handle);
     if (failed(features.result())) {
         tessary_trace1(__FILE__, __LINE__, "FULLTRPC: FEAT_getFeatureList returns error %d\n", features.result());
         return false;
@@ -92,7 +99,7 @@ bool test_full_trpc_support(TessaryServerHandle *handle, const char *protocol, S
 
 bool always_check_certain_features(TessaryServerHandle *handle, ServerTraits &traits)
 {
-    const Features features(handle);
+    const Features features = features_to_keep(handle);
     if (failed(features.result())) {
         tessary_trace1(__FILE__, __LINE__, "INIT (ACCF): FEAT_getFeatureList returns error %d\n", features.result());
         return features.result() == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;

@@ -1,7 +1,7 @@
 // Whole files from the server.
-#include "api/shared/local_end.h"
 #include "api/files/transfer.h"
 #include "api/shared/fallback.h"
+#include "api/shared/local_end.h"
 #include "api/shared/outcome.h"
 #include "layers.h"
 

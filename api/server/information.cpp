@@ -2,8 +2,8 @@
 #include "api/server/information.h"
 
 #include "api/shared/fallback.h"
-#include "api/shared/owned.h"
 #include "api/shared/outcome.h"
+#include "api/shared/owned.h"
 #include "api/shared/session.h"
 
 using namespace zorp10;

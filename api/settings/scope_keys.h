@@ -7,8 +7,7 @@ namespace zorp10 {
 
 // What get_interesting_keys2 reads, for a body that has to tell an empty scope from one that can't be read.
 struct ScopeKeys {
-    TessaryResult
-        listing; // of the session's open, or else of the read of the keys, or of one of their defaults that tells nothing
+    TessaryResult listing; // of the session's open, or else of the keys' read, or else of the defaults' if that tells nothing
     TessaryResult session; // of its open, or else of its close
     OwnedArray<char *> keys{};
     OwnedArray<char *> defaults{};

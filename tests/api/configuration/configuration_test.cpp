@@ -246,6 +246,19 @@ TEST_F(Configuration, AReplyWithoutStatusesIsNoSuccess)
         }
 }
 
+TEST_F(Configuration, AFileThatIsNamedWithoutItsStatusesIsNotMissing)
+{
+    const std::string path = "/scsi0/tmp/kept";
+    const std::optional<std::string> absent;
+    server.bend(save.request, {.answer = Answer::with(printserver::to_values(0, path, absent, absent))});
+    server.bend(report.request, {.answer = Answer::with(printserver::to_values(0, absent, path))});
+    for (const Operation &operation : {save, report, save_there}) {
+        app.ask_for({"colour"});
+        EXPECT_EQ(operation(app), TESSARY_RESULT_PROTOCOL_ERROR) << operation.name;
+    }
+    EXPECT_STREQ(app.server_file, kept_archive); // for the caller to delete
+}
+
 TEST_F(Configuration, APieceWithoutItsCountIsNotTheArchivesEnd)
 {
     server.configuration.set(first);

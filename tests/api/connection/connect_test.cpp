@@ -283,6 +283,12 @@ TEST_F(FullConnections, NeedEveryServiceButNotItsConsent)
     EXPECT_TRUE(nobody_is_left());
 }
 
+TEST_F(FullConnections, NeedNoInformationOfTheServerOrItsDevice)
+{
+    for (const char *call : {"SERVER_getInfo", "DEV_getInfo"}) server.bend(call, {.answer = Answer::only(0)});
+    EXPECT_EQ(try_to_connect({.protocol = "fulltrpc"}), TESSARY_RESULT_OK);
+}
+
 // Any number that it cancelled would be another client's job.
 TEST_F(FullConnections, CancelNoProbeThatBroughtNoSession)
 {

@@ -120,10 +120,12 @@ TEST_F(FontStore, AStagingFolderOfWhichNothingIsKnownIsLeftAlone)
     EXPECT_TRUE(exists(server.files.place(staging_folder(session))));
 }
 
-TEST_F(FontStore, AnArchiveThatEndsEarlyIsNoBackup)
+TEST_F(FontStore, ABackupCanDoWithoutItsLengthButNotWithoutAPiece)
 {
     server.fonts.set(saved);
-    server.bend("FT_read64", {.answer = Answer::with({Value::of(0), Value::of(0), Value::bytes({})}), .after = 1});
+    server.bend("FT_getFileLength64", {.answer = Answer::result(0)});
+    EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_OK);
+    server.bend("FT_read64", {.answer = Answer::result(0), .after = 1});
     EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
 }
 

@@ -174,6 +174,19 @@ TEST_F(Backchannel, AndResultsTellOfAPrintedJob)
     EXPECT_EQ(left_behind(), "");
 }
 
+TEST_F(Backchannel, AResultNeedsItsBytesButNotItsFlag)
+{
+    TessarySessionHandle session{.session_id = 1, .server_handle = handle};
+    char text[7];
+    int32 length = sizeof text;
+    int32 ended = 0;
+    server.bend("DL_readResultBuffer", {.answer = Answer::with({Value::of(0), Value(), Value::of(2), Value::bytes("ok"s)})});
+    EXPECT_EQ(DL_readResultBuffer(&session, text, &length, &ended, nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(length, 2);
+    server.bend("DL_readResultBuffer", {.answer = Answer::with({Value::of(0), Value::of(1), Value(), Value()})});
+    EXPECT_EQ(DL_readResultBuffer(&session, text, &length, &ended, nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+}
+
 TEST_F(Backchannel, DeliversEveryByteAndNoPartOfAnID)
 {
     const std::string longest(63, 'j');
