@@ -1,5 +1,7 @@
 #include "api/archive/own_files.h"
 
+#include <algorithm>
+
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -10,11 +12,12 @@
 namespace zorp10::archive {
 namespace {
 
-// Directories are the children's. Only one in the place of the source would leave the job without its data.
+// Directories are the children's, unless they have taken the name of a file that archives are known to have.
 bool stands_for_file(const DirectoryEntry &entry)
 {
-    return entry.kind != DirectoryEntry::Kind::directory || entry.name == source_file || entry.name == hex_attribute_file ||
-           entry.name == plain_attribute_file;
+    constexpr std::string_view known[] = {source_file, hex_attribute_file, plain_attribute_file, description_file,
+                                          completion_marker};
+    return entry.kind != DirectoryEntry::Kind::directory || std::ranges::count(known, entry.name) > 0;
 }
 
 } // namespace

@@ -6,6 +6,7 @@
 
 #include "api/archive/archive_job.h"
 #include "api/archive/directory.h"
+#include "api/archive/own_files.h"
 #include "api/archive/progress.h"
 #include "api/relocation/relocation.h"
 #include "api/shared/session.h"
@@ -83,12 +84,16 @@ private:
         return archive_job(source_, job, order, ticket_);
     }
 
+    // A restore follows a link that it is given, and one in the archive's place may lead to the user's private files.
     Outcome restore(const std::string &directory)
     {
+        const PinnedEntry pinned(directory);
+        if (failed(pinned.as_directory())) return {pinned.as_directory()};
+        const std::string path = pinned.path();
         Text new_id;
         const TessaryResult ended =
             run_step(ticket_, {.window = Window{0, progress_end, fine_steps}}, [&](TessaryNBTicket *inner) {
-                return JOBM_unarchiveFromPath_s(destination_, true, directory.c_str(), new_id.out(), inner);
+                return JOBM_unarchiveFromPath_s(destination_, true, path.c_str(), new_id.out(), inner);
             });
         return Outcome::of(ended, std::move(new_id));
     }

@@ -1461,7 +1461,8 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
  * failure. One whose children can't be read fails with that read's result.
  *
  * Of a local archive only regular files are sent. A link, a pipe or the like among them, or a link in the place of a child's
- * directory, gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. The path that you give may be a link. */
+ * directory, gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. Other directories in it, and links to them, are passed over. The
+ * path that you give may be a link. */
 
 /* From the archive that the job's attributes "is archived on client?" and "archive path" name. A local path that is no
  * archive's gives TESSARY_RESULT_ITEM_NOT_FOUND. From a local archive the new job gets the title that the job has now,
@@ -1654,11 +1655,11 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
  * here. A move doesn't tell the new IDs; where you need them, copy and then delete.
  *
  * Result 0 doesn't say that every job has arrived, so look at results. The call's own result is the server's when that sends
- * the whole list, and else that of the last job. Where that is 0, a caller who wants neither output gets the first failure of any
- * job, as far as the server tells of it. Both arrays have *num_jobs entries, with a NULL ID for a job that hasn't arrived. With
- * containers or children in the list they come only with result 0, but for one case: the copy of a child that goes without its
- * container is set free of that, and when nothing is known of this write (-9, -102, -10, -12, -3), that is the result of the job
- * and of the call. The arrays come all the same, with its ID, and the child isn't deleted here. */
+ * the whole list, and else that of the last job. Where that is 0, a caller who wants neither output gets the first failure of
+ * any job, as far as the server tells of it. Both arrays have *num_jobs entries, with a NULL ID for a job that hasn't arrived.
+ * With containers or children in the list they come only with result 0, but for one case: the copy of a child that goes without
+ * its container is set free of that, and when nothing is known of this write (-9, -102, -10, -12, -3), that is the result of the
+ * job and of the call. The arrays come all the same, with its ID, and the child isn't deleted here. */
 ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),

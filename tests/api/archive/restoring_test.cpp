@@ -161,6 +161,7 @@ TEST_F(Restoring, NothingIsSentOfAnArchiveThatHasMoreThanItsOwnFiles)
         {box + "/00000000.000", other + "00000000.000"},
         {box + "/deadf33d.010", other + "00000000.000"},
         {box + "/00000000.000", other},
+        {box + "/00000000.004", other},
         {box + "/lastfile.000", std::nullopt}, // a pipe
         {child + "/00000000.000", other + "00000000.000"},
         {child, other},

@@ -201,15 +201,20 @@ TEST_F(Relocation, TheClientsRoadFollowsNoLink)
     fs::create_directory(working_directory);
     const fs::path foreign = fs::path(working_directory) / "of another call";
     fill(foreign, "text");
-    there.bend("JOBM_unarchiveFromPath", {.hold = true});
-    const Relocated relocated = relocate({"a"}, ids, [&](Ticket &) {
-        EXPECT_TRUE(there.wait_for("JOBM_unarchiveFromPath", 1, std::chrono::seconds(30)));
-        const fs::path archive = fs::path(working_directory) / names_in(working_directory).front();
-        fs::remove_all(archive);
-        fs::create_directory_symlink(local.path(), archive);
-        there.release("JOBM_unarchiveFromPath");
-    });
-    EXPECT_THAT(relocated.copies, ElementsAre("a"));
+    const auto with_link_for_archive = [&](WholeServer &at, const char *call) {
+        at.forget();
+        at.bend(call, {.hold = true, .times = 1});
+        return relocate({"a"}, ids, [&](Ticket &) {
+            EXPECT_TRUE(at.wait_for(call, 1, std::chrono::seconds(30)));
+            const fs::path archive = fs::path(working_directory) / names_in(working_directory).front();
+            fs::remove_all(archive);
+            fs::create_directory_symlink(local.path(), archive);
+            at.release(call);
+        });
+    };
+    EXPECT_EQ(with_link_for_archive(server, "JOBM_setJobAttribute").result, TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+    EXPECT_THAT(there.log("FT_write64"), IsEmpty());
+    EXPECT_THAT(with_link_for_archive(there, "JOBM_unarchiveFromPath").copies, ElementsAre("a")); // only the clean-up is left
     EXPECT_THAT(names_in(local.path()), ElementsAre("private"));
     EXPECT_THAT(names_in(working_directory), ElementsAre(foreign.filename()));
     fs::remove_all(working_directory);
