@@ -278,8 +278,8 @@ ZORP_CLIENT TessaryResult INIT_encrypt(TessaryServerHandle *handle, ZORP_TICKET)
 ZORP_CLIENT TessaryResult INIT_unencrypt(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Asks the server to serve this connection on a thread of its own. Its calls can't be cancelled from then on; subscriptions
- * and INIT_monitorServer can. TESSARY_RESULT_BUSY when the server has no thread to spare, -100 for any other failure. After a reconnection the server
- * isn't asked again, yet cancels stay refused. */
+ * and INIT_monitorServer can. TESSARY_RESULT_BUSY when the server has no thread to spare, -100 for any other failure. After a
+ * reconnection the server isn't asked again, yet cancels stay refused. */
 ZORP_CLIENT TessaryResult INIT_useDedicatedThread(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* For an application that runs in the server's own process (zorpcore.h); any other gets TESSARY_RESULT_ACTION_NOT_SUPPORTED.
