@@ -3,6 +3,7 @@
 #include <mutex>
 #include <string>
 
+#include "services/call_terms.h"
 #include "services/pushed_jobs.h"
 
 namespace zorp10 {
@@ -78,7 +79,10 @@ Slot run_in_process(const Operation &operation, const Slot *arguments, TessarySe
 
     JobCall job(operation, arguments, handle, read(handle->uid)); // its pushes have gone over the wire all the same
     if (job.is_refused()) return Slot(TESSARY_RESULT_CONNECTION_FAILED);
-    const Slot result = operation.in_process(served, arguments);
+    const Slot result = [&] {
+        const CallTerms::Lifted the_applications_own;
+        return operation.in_process(served, arguments);
+    }();
     job.note_answer(result.as<int32>());
     return result;
 }

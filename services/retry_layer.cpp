@@ -91,11 +91,11 @@ Slot retry_layer(const Operation &operation, const Slot *arguments)
 {
     TessaryServerHandle *const handle = operation.unchecked ? nullptr : connection_of(operation, arguments);
     TessaryNBTicket *const ticket = ticket_of(operation, arguments);
-    // The cancel of a connect, a search or the application's own work says nothing of the calls that are made meanwhile.
-    BodyRun run{TicketId(handle ? ticket : nullptr)};
     Counts counts(operation, arguments);
-    if (operation.carrier < 0 || operation.returns != Operation::Returns::result)
-        return attempt(operation, arguments, handle, counts);
+    // The calls that are made during a connect, a search or the application's own work don't work for that.
+    if (operation.carrier < 0) return attempt(operation, arguments, handle, counts);
+    BodyRun run{TicketId(handle ? ticket : nullptr)};
+    if (operation.returns != Operation::Returns::result) return attempt(operation, arguments, handle, counts);
 
     const int64 begin = tessary_core_time(nullptr);
     const Terms terms = CallTerms::of(handle);

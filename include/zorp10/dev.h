@@ -356,8 +356,8 @@ ZORP_CLIENT TessaryResult DEV_getDeviceEventDescription(
 /* The events of all devices; nb.h tells how a subscription runs. Each one that is delivered adds 1 to the ticket's count, also
  * with a NULL callback.
  *
- * Every event costs a DEV_getInfo, and is dropped when that fails. A cancel waits for one that is under way: at most for the
- * handle's timeout, or 128 seconds if it has none. */
+ * Every event costs a DEV_getInfo, and is dropped when that fails. While the connection stands, a cancel waits for one that is
+ * under way: at most for the handle's timeout, or 128 seconds if it has none. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult DEV_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryDeviceEvent *),

@@ -881,13 +881,14 @@ ZORP_RELEASE void JOBM_freeGroupInfo(TessaryJobGroupInfo *group_info);
  *   "childpriority"      a child that joins gets the container's where it has none
  *
  * Making, updating and removing a container take many calls, between which other clients see the work half done. They report
- * no progress, and a cancel doesn't stop them: the result is -103 with everything done and every output set. A NULL among the
- * IDs or tags of the children gives -1. A child that the server doesn't know is listed like any other, and making or updating
- * a container doesn't fail when the server refuses a write on a child, the read of a setting or the removal of the raster.
+ * no progress, and while the connection stands a cancel doesn't stop them: the result is -103 with everything done and every
+ * output set. A NULL among the IDs or tags of the children gives -1. A child that the server doesn't know is listed like any
+ * other, and making or updating a container doesn't fail when the server refuses a write on a child, the read of a setting or
+ * the removal of the raster.
  *
  * They do fail when nothing is known of such a step, and go no further: with -9, -102, -10 (a reply is missing or incomplete),
  * -12 (the server has lost the session) or -3. Once they change a container that exists, an automatic connection that is down is
- * waited for; after a cancel only for a few seconds (nb.h), except in JOBM_updateContainerJob. */
+ * waited for; after a cancel only for a few seconds (nb.h), except in an update (JOBM_updateContainerJob). */
 
 /* Makes an original container from a JDF layout: JOBM_createContainerJobFile, then JOBM_assembleContainerJob with as many of
  * the children as the server gave tags for. */

@@ -28,14 +28,15 @@
  *    But one that reads through its session (the job log's, the logical printers') goes silent when the server has lost that
  *    session, as in a restart: only what needs no read, such as a deletion, still comes. Begin it again in a new session.
  *
- * To quit, whether the server is there or not: NB_cancel every ticket, then NB_destroy each, close the sessions and disconnect.
- * Leave an automatic connection's own ticket to that disconnect, since the handle goes with it.
+ * To quit, whether the server is there or not: NB_cancel every ticket, then NB_destroy each. Leave an automatic connection's own
+ * to the disconnect, since the handle goes with it. Then give the handle a timeout if it has none, close the sessions and
+ * disconnect.
  *
- * A cancelled call whose connection is down, or goes down later, ends with -103 within five seconds, even one of which it is
- * said that a cancel doesn't stop it. Until then it may still wait for an automatic connection, so that a short outage leaves
- * nothing half done. The few operations that take longer say so. Three things need a timeout set beforehand (init.h): a server
- * that only falls silent, calls that can't be cancelled since they have no ticket (those of your callbacks too), and calls on a
- * dedicated thread.
+ * A cancelled call whose connection is down, or goes down later, ends with -103 within five seconds. So does one that a cancel
+ * doesn't stop otherwise, and its work is unfinished then. In that time a call may still wait for an automatic connection, so
+ * that a short outage doesn't cut its work short. The few operations that take longer say so. Three things need a timeout set
+ * beforehand (init.h): a server that only falls silent, calls that can't be cancelled since they have no ticket (those of your
+ * callbacks too), and calls on a dedicated thread.
  *
  * Except NB_zero and NB_spawn, the operations here answer -1 for a ticket that is NULL or carries no call. */
 #ifndef ZORP10_NB_H

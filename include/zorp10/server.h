@@ -372,8 +372,8 @@ ZORP_REMOTE TessaryResult SERVER_getConfigPageFilename(
 /* Changed information, RIPs that come and go, safe erase and sleep. Nothing tells of the state at the start.
  *
  * The library fetches the information, or the record of a RIP that came online, and drops the event if that fails. It also
- * drops information that differs from the last one delivered in nothing but epoch_time and uptime. A cancel waits for a
- * fetch that is under way: at most for the handle's timeout, or 128 seconds if it has none. */
+ * drops information that differs from the last one delivered in nothing but epoch_time and uptime. While the connection
+ * stands, a cancel waits for a fetch that is under way: at most for the handle's timeout, or 128 seconds if it has none. */
 ZORP_CLIENT ZORP_SUBSCRIPTION TessaryResult SERVER_getEvents(
     ZORP_INOUT TessaryServerHandle *server_handle,
     void (*callback)(TessaryServerEvent *),

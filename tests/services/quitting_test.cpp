@@ -119,6 +119,24 @@ TEST_F(WithoutTimeout, TheApplicationsOwnCallsOutlastACancelAroundThem)
     EXPECT_EQ(listener.result, TESSARY_RESULT_OK);
 }
 
+// The list asks for whole answers, which the application's own call doesn't.
+TEST_F(WithoutTimeout, AFunctionThatServesInProcessCallsAsTheApplication)
+{
+    const Connection second(server);
+    OpenSession elsewhere(second, JOBM_openSession, JOBM_closeSession);
+    static TessarySessionHandle *session;
+    session = elsewhere;
+    const auto serve = +[](int32, int32 *count, void *) { return JOBM_getNumJobs(session, count, nullptr); };
+    server.bend("JOBM_getNumJobs", {.answer = Answer::only(0)});
+    trpc_lpc_register("trpc_actual_JOBM_getNumJobs", reinterpret_cast<trpc_lpc_function>(serve));
+    handle->use_lpc = 1;
+    char **ids = nullptr;
+    int32 count = 0;
+    EXPECT_EQ(JOBM_getAllJobs(jobs, &ids, &count, nullptr), TESSARY_RESULT_OK);
+    handle->use_lpc = 0;
+    trpc_lpc_register("trpc_actual_JOBM_getNumJobs", nullptr);
+}
+
 TEST(Quitting, EndsTheMonitorOnADedicatedThread)
 {
     Stage stage({.automatic = true, .dedicated_thread = true});

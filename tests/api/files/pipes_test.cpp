@@ -133,6 +133,24 @@ TEST_P(IntoAPipe, NothingIsWrittenAgainAfterALossBetweenTwoPieces)
     EXPECT_TRUE(app.bytes.starts_with(arrived));
 }
 
+// A pipe stays open for a repetition of the transfer, but the work around that is none of the library's.
+TEST(TheApplicationsOwnWork, FindsThePipeOfAFailedTransferClosed)
+{
+    Stage stage;
+    Application app(stage);
+    stage.server.bend("FT_read64", {.cut = Bend::Cut::before_reply});
+    const auto work = [](void *application) {
+        auto &app = *static_cast<Application *>(application);
+        const int reader = open(app.pipe, O_RDONLY | O_NONBLOCK);
+        const TessaryResult result = FT_getFile(app.files, "/saved", app.pipe, nullptr);
+        char byte;
+        EXPECT_EQ(read(reader, &byte, 1), 0); // -1 while it has a writer
+        close(reader);
+        return result;
+    };
+    EXPECT_EQ(NB_spawn(work, &app, nullptr), TESSARY_RESULT_CONNECTION_FAILED);
+}
+
 TEST(AnIdlePipe, HoldsNoCancelledCallWhoseServerHasGone)
 {
     const auto play = [](const Transfer &transfer, bool has_other_end) {
