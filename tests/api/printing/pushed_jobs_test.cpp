@@ -162,9 +162,9 @@ TEST_F(PushedJobs, AreTheSameThroughAKeptHandleAndInProcess)
             PrintJob job(*this, Way::pushed);
             const auto close = [&, closer = closer] {
                 job.session.server_handle = closer;
-                handle->use_lpc = in_process;
+                std::atomic_ref(handle->use_lpc) = in_process; // a reconnection writes it too
                 const TessaryResult result = DL_closeSession(job, nullptr);
-                handle->use_lpc = false;
+                std::atomic_ref(handle->use_lpc) = false;
                 return result;
             };
             job.session.server_handle = pusher;
