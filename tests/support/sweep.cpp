@@ -13,8 +13,24 @@ using printserver::Received;
 
 namespace {
 
-// Most of a round is the pause before a repetition. Each takes a dozen descriptors.
-constexpr std::size_t rounds_at_once = 48;
+#if defined(__SANITIZE_ADDRESS__)
+constexpr std::optional<std::size_t> sanitizers_share = 0;
+#elif defined(__SANITIZE_THREAD__)
+constexpr std::optional<std::size_t> sanitizers_share = 1;
+#else
+constexpr std::optional<std::size_t> sanitizers_share;
+#endif
+
+// Most of a round is the pause before a repetition. Each takes a dozen descriptors. Under a sanitizer its stage takes so much
+// processor time that more of them at once would starve the other tests.
+constexpr std::size_t rounds_at_once = sanitizers_share ? 16 : 48;
+
+// The plain build plays every round. Of a sweep with many faults each sanitizer plays another third, which still has every
+// request and, from three requests on, every fault.
+bool is_played(std::size_t request, std::size_t fault, std::size_t faults)
+{
+    return !sanitizers_share || faults <= 3 || (request + fault) % 3 == sanitizers_share;
+}
 
 const char *name_of(Fault fault)
 {
@@ -189,7 +205,7 @@ void sweep(const Faults &faults, const ConnectionOptions &options, const std::fu
         for (std::size_t round; (round = next++) < rounds;) {
             const Fault fault = faults[round % faults.size()];
             const std::size_t n = round / faults.size();
-            if (can_befall(fault, requests[n]))
+            if (can_befall(fault, requests[n]) && is_played(n, round % faults.size(), faults.size()))
                 play(fault, n, "request " + std::to_string(n + 1) + ", " + requests[n].name + ", ");
         }
     };

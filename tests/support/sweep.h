@@ -9,6 +9,7 @@
 //
 // A first round without a fault counts the requests. The others run side by side, each on a stage of its own, so they share
 // nothing that the test doesn't share itself. Only one request of a round fails: a reconnection and a repetition go through.
+// Under a sanitizer a sweep with more than three faults plays only a share of its rounds.
 #pragma once
 
 #include <atomic>

@@ -275,6 +275,7 @@ TEST_F(Reconnections, EndWithoutClosingWhatACallUses)
     while (!nb_is_canceled(&kept.ticket)) std::this_thread::sleep_for(1ms);
     TessaryNBTicket ticket{};
     ASSERT_EQ(INIT_monitorServer(handle, 0, 0, &ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("FEAT_getFeatureList", 2)); // it makes its own connection, and outlives the handle's from now on
 
     server.release("FEAT_getFeatureList");
     EXPECT_EQ(disconnect.get(), TESSARY_RESULT_BUSY);
