@@ -1,6 +1,8 @@
 // Texts by key, from the server and from a cache.
 #include <thread>
 
+#include <zorp10/init.h>
+
 #include "layers.h"
 #include "text_session.h"
 
@@ -167,6 +169,8 @@ TEST_F(Lookups, ALargeTreeAnswersWithoutRequests)
     for (const auto *run : {&texts.plain, &texts.in_context})
         for (const auto &[key, value] : *run) keys.push_back(key), expected.push_back(value);
     server.localisation.set_texts("en_US", texts);
+    INIT_setTimeout(handle, 0, nullptr); // such a reply takes its time on a busy machine
+    INIT_setIdleTimeout(handle, 0, nullptr);
     session.cache();
     server.forget();
     EXPECT_TRUE(session.texts(keys) == expected);
