@@ -13,6 +13,7 @@ namespace zorpcore {
 namespace {
 
 constexpr auto rest = std::chrono::milliseconds(5); // for a connection that a call was reading
+constexpr auto between_rounds = std::chrono::seconds(5); // to all connections
 
 epoll_event interest(std::int32_t connection, bool input, bool output)
 {
@@ -56,11 +57,10 @@ void Caretaker::work() const
         std::int32_t connection;
     };
     std::deque<Resting> resting;
-    for (;;) {
+    for (auto next_round = Clock::now() + between_rounds;;) {
         using std::chrono::milliseconds;
-        const auto left = resting.empty()
-                              ? milliseconds(-1)
-                              : std::max(milliseconds(0), std::chrono::ceil<milliseconds>(resting.front().until - Clock::now()));
+        const auto next = resting.empty() ? next_round : std::min(next_round, resting.front().until);
+        const auto left = std::max(milliseconds(0), std::chrono::ceil<milliseconds>(next - Clock::now()));
         epoll_event events[16];
         const int count = epoll_wait(epoll_.number(), events, std::size(events), static_cast<int>(left.count()));
         for (int i = 0; i < count; ++i) {
@@ -70,6 +70,9 @@ void Caretaker::work() const
         }
         for (; !resting.empty() && resting.front().until <= Clock::now(); resting.pop_front())
             if (const auto connection = Connection::find(resting.front().connection)) connection->watch_again();
+        if (next_round > Clock::now()) continue;
+        Connection::end_where_the_host_has_vanished();
+        next_round = Clock::now() + between_rounds;
     }
 }
 

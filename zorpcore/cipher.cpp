@@ -5,6 +5,8 @@
 #include <openssl/kdf.h>
 #include <openssl/params.h>
 
+#include "openssl_errors.h"
+
 namespace zorpcore {
 
 namespace {
@@ -96,6 +98,7 @@ bool Cipher::open(View sealed, char *to) const
     if (sealed.size() < overhead || sealed.size() > protocol::max_payload) return false;
     const View body = sealed.subspan(number_size, sealed.size() - overhead);
     char *const tag = const_cast<char *>(sealed.last(tag_size).data()); // only read
+    const OwnErrors errors; // the peer may have sent anything
     EVP_CIPHER_CTX *const context = start(key_, sealed.data(), false);
     return context && EVP_CIPHER_CTX_ctrl(context, EVP_CTRL_AEAD_SET_TAG, tag_size, tag) == 1 && run(context, body, to) &&
            finish(context);
@@ -134,6 +137,7 @@ KeyExchange::~KeyExchange() { EVP_PKEY_free(static_cast<EVP_PKEY *>(private_key_
 std::optional<CipherPair> KeyExchange::agree(const protocol::PublicKey &peer, Side side) const
 {
     if (!private_key_) return std::nullopt;
+    const OwnErrors errors; // the peer may have sent anything
     const KeyPair peer_key(EVP_PKEY_new_raw_public_key(EVP_PKEY_X25519, nullptr, octets(peer.data()), peer.size()));
     const KeyContext context(EVP_PKEY_CTX_new(static_cast<EVP_PKEY *>(private_key_), nullptr));
     std::array<char, 32> secret;

@@ -4,12 +4,14 @@
 #include <array>
 #include <bit>
 #include <limits>
+#include <thread>
 
 #include <netinet/in.h>
 #include <poll.h>
 #include <sched.h>
 
 #include "caretaker.h"
+#include "delivery.h"
 #include "events.h"
 #include "handles.h"
 #include "doorbell.h"
@@ -118,16 +120,19 @@ std::shared_ptr<Connection::Peer> describe_peer(int socket, const CipherPair &ci
 
 } // namespace
 
-Clock::time_point Patience::end(Clock::time_point heard) const
-{
-    return idle_seconds < 1 ? until : std::min(until, std::max(since, heard) + std::chrono::seconds(idle_seconds));
-}
-
-std::int32_t Patience::over(Clock::time_point heard) const
+std::int32_t Patience::over(Clock::time_point heard)
 {
     if (watch && watch->cancelled()) return ZORPCORE_CANCELLED;
-    const auto end = this->end(heard);
-    return end != never && end <= Clock::now() ? ZORPCORE_NO_REPLY : 0;
+    const auto now = Clock::now();
+    auto end = until;
+    if (idle_seconds > 0) {
+        since = std::max(since, heard);
+        // Who looks late stood still, perhaps with the whole process, and can't tell whether the server was silent.
+        if (next_look < now) since = std::min(now, since + (now - next_look));
+        end = std::min(until, since + std::chrono::seconds(idle_seconds));
+        next_look = std::min(end, now + between_looks());
+    }
+    return end <= now ? ZORPCORE_NO_REPLY : 0;
 }
 
 // A call that waits for its reply.
@@ -215,7 +220,8 @@ Frame Connection::shake_hands(const protocol::Hello &hello, Clock::time_point un
 {
     Lock lock(lock_);
     Message message(Kind::hello, hello);
-    if (send(lock, message, {.until = until}, false) != 0) throw no_connection;
+    Patience patience{.until = until};
+    if (send(lock, message, patience, false) != 0) throw no_connection;
     try {
         for (;;) {
             if (auto frame = frames_.next()) return std::move(*frame);
@@ -302,7 +308,7 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
     Caller caller;
     caller.service = call.fingerprint.empty();
     const TicketWatch watch(limits.ticket, [&] { cancel(&caller); });
-    const Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
+    Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
     Message message(Kind::call, call, call.request);
     if (message.too_long()) return ZORPCORE_MALFORMED;
 
@@ -322,14 +328,14 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
 std::int32_t Connection::push(const protocol::Call &call, const Limits &limits)
 {
     const TicketWatch watch(limits.ticket, [&] { cancel(nullptr); });
-    const Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
+    Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
     Message message(Kind::call, call, call.request);
     if (message.too_long()) return ZORPCORE_MALFORMED;
     Lock lock(lock_);
     return send(lock, message, patience, false);
 }
 
-std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patience &patience)
+std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, Patience &patience)
 {
     caller.reads = !std::exchange(reading_, true);
     caller.waits = true;
@@ -340,13 +346,18 @@ std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, const Patien
     std::uint32_t news = caller.bell.take(); // and may have been faster
     for (;;) {
         if (news & Caller::to_read) caller.reads = true;
-        if (news & Caller::answered || (code = patience.over(heard_))) break;
-        if (news & Caller::progressed) {
-            news = tell_progress(caller, *patience.watch);
+        if (news & Caller::answered) break;
+        if (patience.due() && over(patience)) {
+            news = stand_aside(caller, [&] { code = over_for_good(patience); });
+            if (code) break;
             continue;
         }
-        if (caller.reads && (soon || stream_.wait(POLLIN, patience.end(heard_), &reader_alarm_))) soon = receive(soon);
-        news = caller.reads ? caller.bell.take() : caller.bell.wait(patience.end(heard_));
+        if (news & Caller::progressed) {
+            news = stand_aside(caller, [&] { patience.watch->report(caller.percent); });
+            continue;
+        }
+        if (caller.reads && (soon || stream_.wait(POLLIN, patience.next_look, &reader_alarm_))) soon = receive(soon);
+        news = caller.reads ? caller.bell.take() : caller.bell.wait(patience.next_look);
     }
     if (code == 0 && !caller.reads) return caller.code;
 
@@ -368,8 +379,9 @@ std::int32_t Connection::give_up(const Caller &caller, bool begun, std::int32_t 
     return code == ZORPCORE_NO_REPLY && !caller.service ? ZORPCORE_NOT_SENT : code;
 }
 
-// The ticket's callback may take long, or call over this connection, so others read meanwhile. Gives the caller's next news.
-std::uint32_t Connection::tell_progress(Caller &caller, const TicketWatch &ticket)
+// Others read meanwhile: the work may take long, or call over this connection. Gives the caller's next news.
+template <class Work>
+std::uint32_t Connection::stand_aside(Caller &caller, Work work)
 {
     Lock lock = enter();
     caller.waits = false;
@@ -377,7 +389,7 @@ std::uint32_t Connection::tell_progress(Caller &caller, const TicketWatch &ticke
     if (caller.reads || news & Caller::to_read) pass_on_reading();
     lock.unlock();
 
-    ticket.report(caller.percent);
+    work();
 
     lock = enter();
     caller.reads = !std::exchange(reading_, true);
@@ -395,10 +407,61 @@ void Connection::cancel(Caller *caller)
     writer_alarm_.ring();
 }
 
+// --- Giving up
+
+// Over a slow line it takes long until the server has all that was sent. While that gets on, the silence isn't the server's.
+void Connection::follow_delivery(Patience &patience)
+{
+    if (patience.idle_seconds < 1 || patience.asked) return;
+    const Lock lock = enter();
+    const Delivery delivery = delivery_of(stream_.socket());
+    if (delivery.arrived > delivered_) {
+        delivered_ = delivery.arrived;
+        got_on_ = Clock::now() - delivery.quiet;
+    }
+    patience.since = std::max(patience.since, got_on_);
+    patience.asked = delivery.complete && !writing_ && out_.empty() && !backed_up();
+}
+
+std::int32_t Connection::over(Patience &patience)
+{
+    follow_delivery(patience);
+    return patience.over(heard_);
+}
+
+// The clock alone doesn't tell: while this process stood still, the server may have answered.
+std::int32_t Connection::over_for_good(Patience &patience)
+{
+    const std::int32_t code = over(patience);
+    if (code != ZORPCORE_NO_REPLY) return code;
+    catch_up();
+    return over(patience);
+}
+
+// Takes what has arrived by now, or has it taken by the thread that reads.
+void Connection::catch_up()
+{
+    const auto now = Clock::now();
+    const auto latest = now + std::chrono::seconds(1); // more may come all the time
+    Lock lock = enter();
+    while (!lost_ && all_read_.load() < now && Clock::now() < latest) {
+        const bool reads = !std::exchange(reading_, true);
+        lock.unlock();
+        if (reads) {
+            receive();
+        } else {
+            reader_alarm_.ring();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        lock = enter();
+        if (reads) pass_on_reading();
+    }
+}
+
 // --- Writing
 
 // Sends the message, or leaves it to whoever is writing already.
-std::int32_t Connection::send(Lock &lock, Message &message, const Patience &patience, bool may_leave)
+std::int32_t Connection::send(Lock &lock, Message &message, Patience &patience, bool may_leave)
 {
     if (may_leave && writing_ && message.size() <= small_message && out_.size() < much_left && make_room(out_, message.size())) {
         Writer to(out_);
@@ -408,22 +471,28 @@ std::int32_t Connection::send(Lock &lock, Message &message, const Patience &pati
         return 0;
     }
     while (writing_ && !lost_) {
-        if (const std::int32_t code = patience.over(heard_)) return code;
-        wait(turn_to_write_, lock, patience.end(heard_));
+        if (!patience.due()) {
+            wait(turn_to_write_, lock, patience.next_look);
+            continue;
+        }
+        lock.unlock();
+        const std::int32_t code = over_for_good(patience);
+        lock = enter();
+        if (code) return code;
     }
     if (lost_) return ZORPCORE_NO_CONNECTION;
 
     writing_ = true;
     std::int32_t code = backed_up() ? flush(lock, nullptr, patience) : 0;
     if (code == 0) code = flush(lock, &message, patience);
-    for (int round = 0; round < rounds && code == 0 && !out_.empty() && !backed_up(); ++round)
-        flush(lock, nullptr, {.until = Clock::now()}); // its own reply may be there
+    Patience none{.until = Clock::now()}; // its own reply may be there
+    for (int round = 0; round < rounds && code == 0 && !out_.empty() && !backed_up(); ++round) flush(lock, nullptr, none);
     stop_writing();
     return code == ZORPCORE_CONNECTION_LOST && !message.begun ? ZORPCORE_NO_CONNECTION : code;
 }
 
 // Writes what is left from earlier and then the message. What is begun and not done when patience ends is left in its turn.
-std::int32_t Connection::flush(Lock &lock, Message *message, const Patience &patience)
+std::int32_t Connection::flush(Lock &lock, Message *message, Patience &patience)
 {
     if (callers_.size() > many_callers) { // some of them are about to send, too
         lock.unlock();
@@ -453,7 +522,7 @@ std::int32_t Connection::flush(Lock &lock, Message *message, const Patience &pat
     return code;
 }
 
-std::int32_t Connection::write(std::span<View> parts, const Patience &patience)
+std::int32_t Connection::write(std::span<View> parts, Patience &patience)
 {
     const bool may_wait = patience.over(heard_) == 0;
     for (;;) {
@@ -465,8 +534,9 @@ std::int32_t Connection::write(std::span<View> parts, const Patience &patience)
         drop_front(parts, *size);
         if (total(parts) == 0 && !stream_.unsent()) return 0;
         if (*size > 0) heard_ = Clock::now(); // whoever takes what we send is alive
-        if (const std::int32_t code = patience.over(heard_)) return code;
-        if (*size == 0) stream_.wait(POLLOUT, patience.end(heard_), &writer_alarm_);
+        if (patience.due())
+            if (const std::int32_t code = may_wait ? over_for_good(patience) : patience.over(heard_)) return code;
+        if (*size == 0) stream_.wait(POLLOUT, patience.next_look, &writer_alarm_);
     }
 }
 
@@ -515,12 +585,16 @@ bool Connection::receive(bool wait_a_moment)
 {
     try {
         do {
+            const auto begin = Clock::now();
             const auto size = stream_.read(frames_.room(), wait_a_moment);
             if (!size) {
                 lose("the server ended it");
                 return false;
             }
-            if (*size > 0) heard_ = Clock::now();
+            if (*size > 0)
+                heard_ = Clock::now();
+            else
+                all_read_ = begin;
             frames_.arrived(*size);
             take_frames();
             if (*size == 0) return false;
@@ -607,7 +681,8 @@ void Connection::events_taken(std::size_t bytes)
     if (taken_ < protocol::event_window / 4) return;
     untaken_ -= taken_;
     Message message(Kind::window, Window{static_cast<std::uint32_t>(std::exchange(taken_, 0))});
-    send(lock, message, {}, true);
+    Patience patience;
+    send(lock, message, patience, true);
 }
 
 // Reports are few and small, so they are sealed on every connection.
@@ -623,8 +698,9 @@ std::int32_t Connection::report(std::int32_t channel, const protocol::Event &eve
     const Bytes sealed = peer_->out.cipher->seal(report);
     Message message(Kind::report, NoHead{}, sealed);
     if (sealed.empty() || message.too_long()) return ZORPCORE_MALFORMED;
+    Patience patience{.until = until};
     Lock lock(lock_);
-    return send(lock, message, {.until = until}, true);
+    return send(lock, message, patience, true);
 }
 
 std::optional<std::int32_t> Connection::wait_for_status(Clock::time_point until)
@@ -654,7 +730,8 @@ bool Connection::tend()
     if (lost_) return true;
     if (behind()) {
         writing_ = true;
-        flush(lock, nullptr, {.until = Clock::now()});
+        Patience none{.until = Clock::now()};
+        flush(lock, nullptr, none);
         stop_writing();
     }
     if (std::exchange(reading_, true)) return false;
@@ -676,6 +753,21 @@ void Connection::watch_again()
         caretaker_waits_ = true;
     else
         watch();
+}
+
+// While data is on its way the system asks for no other sign of the host, and goes on sending for a quarter of an hour.
+void Connection::end_where_the_host_has_vanished()
+{
+    const auto has_vanished = [](const auto &entry) {
+        const Delivery delivery = delivery_of(entry.second->stream_.socket());
+        return delivery.unanswered && delivery.quiet >= longest_absence && !entry.second->lost();
+    };
+    const auto next = [&]() -> std::shared_ptr<Connection> {
+        const std::lock_guard lock(all().lock);
+        const auto found = std::ranges::find_if(all().connections, has_vanished);
+        return found == all().connections.end() ? nullptr : found->second;
+    };
+    while (const auto connection = next()) connection->lose("its host has vanished");
 }
 
 } // namespace zorpcore

@@ -6,6 +6,7 @@
 // reads.
 #pragma once
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
 #include <unordered_map>
@@ -24,10 +25,13 @@ struct Patience {
     Clock::time_point until = never;
     std::int32_t idle_seconds = 0; // below 1: any time
     const TicketWatch *watch = nullptr;
-    Clock::time_point since = Clock::now();
+    Clock::time_point since = Clock::now(); // the server isn't to blame for any silence before
+    bool asked = false;                     // what it has to answer has reached its host
+    Clock::time_point next_look = std::min(until, idle_seconds < 1 ? never : since + between_looks());
 
-    Clock::time_point end(Clock::time_point heard) const;
-    std::int32_t over(Clock::time_point heard) const; // 0, or the code for giving up
+    Clock::duration between_looks() const { return Clock::duration(std::chrono::seconds(idle_seconds)) / 8; }
+    bool due() const { return next_look <= Clock::now() || (watch && watch->cancelled()); }
+    std::int32_t over(Clock::time_point heard); // 0, or the code for giving up
 };
 
 class Connection {
@@ -75,9 +79,10 @@ public:
     std::optional<std::int32_t> wait_for_status(Clock::time_point until);
     std::int32_t status() const; // non-zero: the server sleeps
 
-    // For the caretaker. Both leave the connection watched, unless a call is reading it.
+    // For the caretaker. The first two leave the connection watched, unless a call is reading it.
     bool tend(); // false: come back later, a call is reading
     void watch_again();
+    static void end_where_the_host_has_vanished();
 
 private:
     using Lock = std::unique_lock<std::mutex>;
@@ -89,9 +94,9 @@ private:
     Lock enter() const;
 
     // With the lock held, which they release while they work; the last one for good.
-    std::int32_t send(Lock &lock, Message &message, const Patience &patience, bool may_leave);
-    std::int32_t flush(Lock &lock, Message *message, const Patience &patience);
-    std::int32_t wait_for_reply(Lock &lock, Caller &caller, const Patience &patience);
+    std::int32_t send(Lock &lock, Message &message, Patience &patience, bool may_leave);
+    std::int32_t flush(Lock &lock, Message *message, Patience &patience);
+    std::int32_t wait_for_reply(Lock &lock, Caller &caller, Patience &patience);
 
     // With the lock held.
     void stop_writing();
@@ -107,10 +112,15 @@ private:
     void watch();
 
     // Without it.
-    std::int32_t write(std::span<View> parts, const Patience &patience);
+    std::int32_t write(std::span<View> parts, Patience &patience);
     bool receive(bool wait_a_moment = false);
     void take_frames();
-    std::uint32_t tell_progress(Caller &caller, const TicketWatch &ticket);
+    template <class Work>
+    std::uint32_t stand_aside(Caller &caller, Work work);
+    void follow_delivery(Patience &patience);
+    void catch_up();
+    std::int32_t over(Patience &patience);
+    std::int32_t over_for_good(Patience &patience);
     void cancel(Caller *caller);
     void lose(const char *reason);
 
@@ -121,6 +131,7 @@ private:
     std::atomic<bool> closed_ = false;
     std::atomic<bool> events_sealed_ = false;
     std::atomic<Clock::time_point> heard_ = Clock::now(); // the server's last sign of life
+    std::atomic<Clock::time_point> all_read_{};           // nothing had arrived by then that hasn't been taken
 
     // The reading thread's.
     FrameReader frames_;
@@ -140,6 +151,8 @@ private:
     bool writing_ = false;
     std::condition_variable turn_to_write_;
     Bytes out_; // left to whoever writes next
+    std::uint64_t delivered_ = 0; // bytes that were seen to reach the server's host
+    Clock::time_point got_on_{};  // when the latest of them did
 
     std::size_t untaken_ = 0; // bytes of events that the server believes to be on their way
     std::size_t taken_ = 0;   // those of them that it has yet to hear of

@@ -6,6 +6,7 @@
 #include <mutex>
 #include <system_error>
 #include <thread>
+#include <vector>
 
 #include <fcntl.h>
 #include <netdb.h>
@@ -19,6 +20,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include "openssl_errors.h"
 #include "zorpcore.h"
 
 namespace zorpcore {
@@ -34,6 +36,8 @@ constexpr Refusal no_connection{ZORPCORE_NO_CONNECTION};
 
 constexpr timeval a_moment{.tv_sec = 0, .tv_usec = 5000};
 constexpr std::size_t sealed_size = 64 << 10; // TLS turns the bytes over in portions of about this size
+constexpr int most_waiting = 128 << 10;       // bytes in the system that aren't on their way yet: later calls wait behind them
+constexpr auto head_start = std::chrono::milliseconds(250); // of each address over the next
 
 struct FreeAddresses {
     void operator()(addrinfo *addresses) const { freeaddrinfo(addresses); }
@@ -94,34 +98,55 @@ void keep_alive(int socket)
     set(IPPROTO_TCP, TCP_KEEPCNT, 3);
 }
 
-// Nothing: this address doesn't answer.
-std::optional<Descriptor> connect(const addrinfo &address, Clock::time_point until)
+// Sets out for an address. Nothing: there is no way to it, or no socket left while others are under way.
+std::optional<Descriptor> set_out(const addrinfo &address, bool others_are_under_way)
 {
     Descriptor socket(::socket(address.ai_family, address.ai_socktype | SOCK_CLOEXEC | SOCK_NONBLOCK, address.ai_protocol));
     if (socket.number() < 0) {
-        if (errno == EAFNOSUPPORT) return std::nullopt;
+        if (errno == EAFNOSUPPORT || others_are_under_way) return std::nullopt;
         throw system_error;
     }
     const int on = 1;
     setsockopt(socket.number(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    setsockopt(socket.number(), IPPROTO_TCP, TCP_NOTSENT_LOWAT, &most_waiting, sizeof most_waiting);
     keep_alive(socket.number());
-    if (::connect(socket.number(), address.ai_addr, address.ai_addrlen) == 0) return socket;
-    if (errno != EINPROGRESS) return std::nullopt;
-
-    pollfd connected{socket.number(), POLLOUT, 0};
-    int error = 0;
-    socklen_t size = sizeof error;
-    if (!wait_for({&connected, 1}, until) || getsockopt(socket.number(), SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0)
-        return std::nullopt;
+    if (::connect(socket.number(), address.ai_addr, address.ai_addrlen) != 0 && errno != EINPROGRESS) return std::nullopt;
     return socket;
 }
 
+bool is_connected(int socket)
+{
+    int error = 0;
+    socklen_t size = sizeof error;
+    return getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
+}
+
+// An address may swallow all that is sent there. So the next one is soon tried beside it, and the first that answers is taken.
 Descriptor connect(const std::string &host, std::int32_t port, Clock::time_point until)
 {
     if (port < 0 || port > 65535) throw no_connection;
     const Addresses addresses = look_up(host, port, until);
-    for (const addrinfo *address = addresses.get(); address; address = address->ai_next)
-        if (auto socket = connect(*address, until)) return std::move(*socket);
+    std::vector<Descriptor> sockets;
+    std::vector<pollfd> attempts; // one a socket
+    std::size_t open = 0;
+    for (const addrinfo *next = addresses.get(); next || open > 0;) {
+        if (next) {
+            if (auto socket = set_out(*next, open > 0)) {
+                attempts.push_back({socket->number(), POLLOUT, 0});
+                sockets.push_back(std::move(*socket));
+                ++open;
+            }
+            next = next->ai_next;
+        }
+        if (open == 0) continue;
+        if (!wait_for(attempts, next ? std::min(until, Clock::now() + head_start) : until) && Clock::now() >= until) break;
+        for (std::size_t i = 0; i < attempts.size(); ++i) {
+            if (!attempts[i].revents) continue;
+            if (is_connected(attempts[i].fd)) return std::move(sockets[i]);
+            attempts[i] = {-1, 0, 0}; // passed over from now on
+            --open;
+        }
+    }
     throw no_connection;
 }
 
@@ -180,6 +205,7 @@ Stream::~Stream() = default;
 
 void Stream::shake_hands(const std::string &host, Clock::time_point until)
 {
+    const OwnErrors errors;
     const std::unique_ptr<SSL_CTX, Tls::Free> settings(SSL_CTX_new(TLS_client_method()));
     if (!settings || SSL_CTX_set_min_proto_version(settings.get(), TLS1_2_VERSION) != 1 ||
         SSL_CTX_set_default_verify_paths(settings.get()) != 1)
@@ -214,7 +240,7 @@ std::optional<std::size_t> Stream::read(std::span<char> into, bool wait_a_moment
     for (bool fed = false;; fed = true) {
         std::unique_lock lock(tls_->lock);
         SSL *const engine = tls_->engine.get();
-        ERR_clear_error();
+        const OwnErrors errors;
         const int size = SSL_read(engine, into.data(), static_cast<int>(into.size()));
         if (size > 0) return size;
         if (SSL_get_error(engine, size) != SSL_ERROR_WANT_READ) return std::nullopt;
@@ -229,7 +255,7 @@ bool Stream::holds_more() const
     if (!tls_) return false;
     const std::lock_guard lock(tls_->lock);
     char first;
-    ERR_clear_error();
+    const OwnErrors errors;
     // The beginning of a record is nothing to read yet. The end is, and so is a failure.
     return SSL_get_error(tls_->engine.get(), SSL_peek(tls_->engine.get(), &first, 1)) != SSL_ERROR_WANT_READ;
 }
@@ -244,7 +270,7 @@ std::optional<std::size_t> Stream::write(std::span<const View> parts, bool wait_
         const View portion = part.first(std::min(part.size(), sealed_size - taken));
         if (portion.empty()) continue;
         const std::lock_guard lock(tls_->lock);
-        ERR_clear_error();
+        const OwnErrors errors;
         if (SSL_write(tls_->engine.get(), portion.data(), static_cast<int>(portion.size())) <= 0) return std::nullopt;
         taken += portion.size();
     }

@@ -11,10 +11,10 @@
 
 #include "certificate.h"
 #include "cipher.h"
+#include "core_calls.h"
 #include "make_frame.h"
 #include "printserver.h"
-#include "sockets.h"
-#include "zorpcore.h"
+#include "puppet.h"
 
 namespace {
 
@@ -28,35 +28,6 @@ using protocol::Kind;
 using testing::ElementsAre;
 
 using Clock = std::chrono::steady_clock;
-
-int32 connection_to(int port, int32 version = 0, int32 timeout = 10, bool tls = false, const char *host = "127.0.0.1")
-{
-    return tessary_trpc_io_initialize(host, port, &version, timeout, 0, tls);
-}
-
-struct Limits {
-    int32 total = 20;
-    int32 idle = 0;
-    bool one_way = false;
-    TessaryNBTicket *ticket = nullptr;
-};
-
-struct Result {
-    int32 code = 0;
-    std::optional<std::vector<Value>> values;
-};
-
-Result call(int32 uid, const char *name, const std::vector<Value> &arguments = {}, const Limits &limits = {})
-{
-    const Bytes request = write_body(arguments, nullptr, false);
-    char *reply = nullptr;
-    Result result;
-    result.code = trpc_call(uid, name, request.data(), static_cast<int32>(request.size()), nullptr, &reply, 20, 1, 0,
-                            limits.total, limits.idle, limits.one_way, "match", limits.ticket, "the tests");
-    if (reply) result.values = read_body({reply, sizeof(std::uint32_t) + load<std::uint32_t>(reply)}, nullptr);
-    tessary_core_free(reply);
-    return result;
-}
 
 // A server handle that connects and disconnects as the library does it.
 class Client {
@@ -359,65 +330,6 @@ TEST(ConnectionSetUp, EndsInTimeInTheMiddleOfARecord)
 }
 
 // --- A server that doesn't keep to the protocol
-
-// Every byte of it is the test's.
-class Puppet {
-public:
-    Puppet()
-    {
-        listener_.start([this](printserver::Socket socket) { arrived_.set_value(std::move(socket)); });
-        auto client = std::async(std::launch::async, [this] { return connection_to(listener_.port()); });
-        stream_.emplace(arrived_.get_future().get(), nullptr);
-        hear(Kind::hello);
-        const KeyExchange exchange;
-        say(Kind::welcome, 0, [&](Writer &to) { protocol::Welcome{.version = 20, .key = exchange.public_key()}.write(to); });
-        uid = client.get();
-    }
-    ~Puppet()
-    {
-        tessary_trpc_io_disconnect(uid);
-        listener_.stop();
-    }
-
-    // The next frame, whatever its number: the length of its payload, or that too.
-    std::uint32_t hear_beginning(Kind kind)
-    {
-        char head[protocol::Header::size];
-        receive(head);
-        const auto header = protocol::Header::read(head);
-        EXPECT_EQ(header.kind, kind);
-        call = header.call;
-        return header.length;
-    }
-    Bytes hear(Kind kind)
-    {
-        Bytes payload(hear_beginning(kind));
-        receive(payload);
-        return payload;
-    }
-    template <class Write>
-    void say(Kind kind, std::uint32_t call, Write write)
-    {
-        say(make_frame(kind, call, write));
-    }
-    void say(View bytes) { stream_->send(bytes); }
-    void receive(std::span<char> into)
-    {
-        while (!into.empty()) {
-            const std::size_t size = stream_->receive(into);
-            ASSERT_GT(size, 0u);
-            into = into.subspan(size);
-        }
-    }
-
-    int32 uid = 0;
-    std::uint32_t call = 0;
-
-private:
-    printserver::Listener listener_{0};
-    std::promise<printserver::Socket> arrived_;
-    std::optional<printserver::Stream> stream_;
-};
 
 TEST(HostileServer, LosesItsConnection)
 {

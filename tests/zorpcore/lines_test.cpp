@@ -1,0 +1,238 @@
+// Connections over slow and broken lines, and in processes that stand still.
+#include <csignal>
+#include <future>
+#include <thread>
+
+#include <arpa/inet.h>
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+#include <linux/filter.h>
+#include <netdb.h>
+#include <openssl/err.h>
+#include <sys/socket.h>
+
+#include "comes_true.h"
+#include "core_calls.h"
+#include "own_address.h"
+#include "printserver.h"
+#include "puppet.h"
+
+using namespace std::chrono_literals;
+using printserver::Answer;
+using printserver::PrintServer;
+using printserver::Received;
+using testing::Each;
+using zorpcore::Value;
+using zorpcore::protocol::Kind;
+
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+// The addresses of a host that has several.
+std::vector<std::string> addresses;
+} // namespace
+
+// Stands before the system's own, which knows no such host here.
+[[gnu::visibility("default")]] int getaddrinfo(const char *host, const char *service, const addrinfo *wanted, addrinfo **found)
+{
+    static const auto look_up = reinterpret_cast<decltype(getaddrinfo) *>(dlsym(RTLD_NEXT, "getaddrinfo"));
+    if (std::string_view(host) != "several.example") return look_up(host, service, wanted, found);
+    addrinfo **next = found;
+    for (const std::string &address : addresses) {
+        if (const int error = look_up(address.c_str(), service, wanted, next)) return error;
+        next = &(*next)->ai_next;
+    }
+    return 0;
+}
+
+namespace {
+
+// Calls on threads that can be made to stand still for longer than an idle timeout, as in a process that is stopped.
+class Calls {
+public:
+    std::future<int32> start(int32 uid, const char *name, std::size_t size, const Limits &limits)
+    {
+        std::promise<pthread_t> thread;
+        auto begun = thread.get_future();
+        auto result = std::async(std::launch::async, [=, thread = std::move(thread)]() mutable {
+            thread.set_value(pthread_self());
+            const std::string text(size, 'x');
+            return call(uid, name, {Value::of(std::string_view(text))}, limits).code;
+        });
+        threads_.push_back(begun.get());
+        return result;
+    }
+    void stand_still() const
+    {
+        struct sigaction action {};
+        action.sa_handler = [](int) { std::this_thread::sleep_for(1500ms); };
+        sigaction(SIGUSR1, &action, nullptr);
+        for (const pthread_t thread : threads_) pthread_kill(thread, SIGUSR1);
+    }
+
+private:
+    std::vector<pthread_t> threads_;
+};
+
+void answer(Puppet &server, std::uint32_t number)
+{
+    server.say(Kind::reply, number, [](zorpcore::Writer &to) { to.number(5); });
+}
+
+TEST(SlowLine, IsNoSilence)
+{
+    Puppet server;
+    Calls callers;
+    auto large = callers.start(server.uid, "large", 600'000, {.idle = 1});
+    zorpcore::Bytes rest(server.hear_beginning(Kind::call));
+    const std::uint32_t number = server.call;
+    std::vector<std::future<int32>> others;
+    for (int i = 0; i < 2; ++i) others.push_back(callers.start(server.uid, "other", 10, {.idle = 1}));
+    for (std::span<char> left = rest; !left.empty();) {
+        const auto piece = left.first(std::min<std::size_t>(left.size(), 30'000));
+        server.receive(piece);
+        left = left.subspan(piece.size());
+        std::this_thread::sleep_for(150ms);
+    }
+    answer(server, number);
+    EXPECT_EQ(large.get(), 5);
+    for (std::size_t i = 0; i < others.size(); ++i) {
+        server.hear(Kind::call);
+        answer(server, server.call);
+    }
+    for (auto &other : others) EXPECT_EQ(other.get(), 5);
+}
+
+TEST(SlowLine, HidesNoServerThatTakesNothingMore)
+{
+    Puppet server;
+    const auto begin = Clock::now();
+    Calls callers;
+    auto large = callers.start(server.uid, "large", 32 << 20, {.idle = 2});
+    server.hear_beginning(Kind::call);
+    auto waiting = callers.start(server.uid, "waiting", 10, {.idle = 1});
+    EXPECT_EQ(waiting.get(), ZORPCORE_NOT_SENT);
+    EXPECT_LT(Clock::now() - begin, 2s);
+    EXPECT_EQ(large.get(), ZORPCORE_NO_REPLY);
+    EXPECT_LT(Clock::now() - begin, 4s);
+}
+
+// Its host takes every request, and others never cease to make some.
+TEST(SlowLine, HidesNoServerThatAnswersNothing)
+{
+    PrintServer server{{.sign_of_life = 1h}};
+    server.bend("silent", {.silent = true});
+    const int32 uid = connection_to(server.port());
+    Calls callers;
+    auto waiting = callers.start(uid, "silent", 10, {.idle = 1});
+    while (waiting.wait_for(100ms) != std::future_status::ready) {
+        ASSERT_LT(server.log("silent").size(), 40u);
+        call(uid, "silent", {}, {.one_way = true});
+    }
+    EXPECT_EQ(waiting.get(), ZORPCORE_NO_REPLY);
+    tessary_trpc_io_disconnect(uid);
+}
+
+TEST(StoppedProcess, LosesNoAnswer)
+{
+    PrintServer server{{.sign_of_life = 1h}};
+    server.bend("held", {.answer = Answer::only(5), .hold = true});
+    const int32 uid = connection_to(server.port());
+    for (const Limits &limits : {Limits{.idle = 1}, Limits{.total = 1}}) {
+        server.forget();
+        Calls callers;
+        std::vector<std::future<int32>> calls;
+        for (int i = 0; i < 8; ++i) calls.push_back(callers.start(uid, "held", 10, limits));
+        ASSERT_TRUE(server.wait_for("held", 8));
+        callers.stand_still();
+        server.release("held");
+        for (auto &call : calls) EXPECT_EQ(call.get(), 5);
+        server.bend("held", {.answer = Answer::only(5), .hold = true});
+    }
+    tessary_trpc_io_disconnect(uid);
+}
+
+TEST(StoppedProcess, GoesOnSending)
+{
+    Puppet server;
+    Calls callers;
+    std::vector<std::future<int32>> calls;
+    for (int i = 0; i < 3; ++i) calls.push_back(callers.start(server.uid, "large", 4 << 20, {.idle = 1}));
+    zorpcore::Bytes rest(server.hear_beginning(Kind::call));
+    callers.stand_still();
+    server.receive(rest);
+    answer(server, server.call);
+    for (int i = 0; i < 2; ++i) {
+        server.hear(Kind::call);
+        answer(server, server.call);
+    }
+    for (auto &call : calls) EXPECT_EQ(call.get(), 5);
+}
+
+// --- Several addresses
+
+// A port of its own address, where nobody answers: the queue for newcomers is full.
+class DeadEnd {
+public:
+    explicit DeadEnd(const char *address, int port) : address_{AF_INET, htons(static_cast<uint16_t>(port)), {}, {}}
+    {
+        inet_pton(AF_INET, address, &address_.sin_addr);
+        const printserver::Socket &listener = sockets_.emplace_back(socket(AF_INET, SOCK_STREAM, 0));
+        EXPECT_EQ(bind(listener.number(), where(), sizeof address_), 0);
+        EXPECT_EQ(listen(listener.number(), 0), 0);
+        for (int i = 0; i < 3; ++i)
+            connect(sockets_.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK, 0)).number(), where(), sizeof address_);
+    }
+
+private:
+    const sockaddr *where() const { return reinterpret_cast<const sockaddr *>(&address_); }
+
+    sockaddr_in address_;
+    std::vector<printserver::Socket> sockets_;
+};
+
+TEST(SeveralAddresses, AreTriedSideBySide)
+{
+    PrintServer server;
+    const DeadEnd dead("127.0.0.2", server.port());
+    const struct {
+        std::vector<std::string> addresses;
+        bool connects;
+    } cases[] = {
+        {{"127.0.0.2", "127.0.0.1"}, true},
+        {{"127.0.0.3", "127.0.0.2", "127.0.0.3", "127.0.0.1"}, true}, // 127.0.0.3 refuses
+        {{"127.0.0.2", "127.0.0.3"}, false},
+    };
+    for (const auto &[several, connects] : cases) {
+        addresses = several;
+        const auto begin = Clock::now();
+        const int32 uid = connection_to(server.port(), 0, 2, false, "several.example");
+        EXPECT_EQ(uid > 0, connects);
+        EXPECT_EQ(Clock::now() - begin < 1500ms, connects);
+        tessary_trpc_io_disconnect(uid);
+    }
+}
+
+// --- OpenSSL
+
+TEST(ApplicationsErrors, StayInTheirQueue)
+{
+    PrintServer server;
+    ERR_clear_error();
+    EXPECT_EQ(connection_to(server.tls_port(), 0, 10, true), ZORPCORE_NO_CONNECTION); // it isn't trusted
+    EXPECT_EQ(ERR_peek_error(), 0u);
+
+    ERR_raise_data(ERR_LIB_USER, 7, "mine");
+    const unsigned long mine = ERR_peek_error();
+    setenv("SSL_CERT_FILE", server.certificate_file().c_str(), 1);
+    const int32 uid = connection_to(server.tls_port(), 0, 10, true);
+    EXPECT_EQ(call(uid, "trpc_ping").code, 0);
+    tessary_trpc_io_disconnect(uid);
+    const char *data = "";
+    EXPECT_EQ(ERR_get_error_all(nullptr, nullptr, nullptr, &data, nullptr), mine);
+    EXPECT_STREQ(data, "mine");
+    EXPECT_EQ(ERR_peek_error(), 0u);
+}
+
+} // namespace

@@ -1,0 +1,18 @@
+// How the bytes that were sent over a TCP connection get on. A server can't answer what hasn't reached it yet.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+
+namespace zorpcore {
+
+struct Delivery {
+    std::uint64_t arrived = 0;          // bytes that the other host has acknowledged
+    bool complete = true;               // none is on its way, or still waits to go
+    std::chrono::milliseconds quiet{0}; // since its latest acknowledgement
+    bool unanswered = false;            // it should have acknowledged something since
+};
+
+Delivery delivery_of(int socket); // where the system doesn't tell, all has arrived
+
+} // namespace zorpcore
