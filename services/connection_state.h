@@ -14,4 +14,11 @@ inline bool is_kept_alive(TessaryServerHandle *handle)
     return record && read(record->reconnect_ticket) && read(record->fubar) != given_up;
 }
 
+// But not before this thread is done: it runs a progress callback of the connect call, or a call for which one may wait.
+inline bool holds_up_reconnection(TessaryServerHandle *handle)
+{
+    tshx *const record = tessary_get_tshx(handle);
+    return record && nb_in_callback(record->reconnect_id);
+}
+
 } // namespace zorp10

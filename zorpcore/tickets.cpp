@@ -37,6 +37,12 @@ struct Progress {
     float32 percent = 0;
 };
 
+// The number of a callback among those that a ticket's call has made. Ticket 0: none.
+struct CallbackRun {
+    int64 ticket = 0;
+    int32 number = 0;
+};
+
 // How far a ticket must get; a step of 0 isn't watched.
 struct Steps {
     int32 count = 0;
@@ -57,6 +63,7 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     TessaryResult (*layer)(void *block) = nullptr;
     void *block = nullptr;
     int32 work = ZORPCORE_NO_WORK;
+    CallbackRun started_in;
     bool lent = false; // the caller waits at once and runs the work itself, unless somebody else asks for the ticket first
 
     std::atomic<bool> cancelled = false;
@@ -78,6 +85,7 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     Callback on_completion;
     Callback on_completion_too;
     bool calling_back = false;
+    int32 callbacks = 0; // so far
     TicketWatch *watches = nullptr;
     std::shared_ptr<void> left;
 
@@ -98,7 +106,11 @@ namespace {
 // ticket, even when the caller has abandoned the call and uses the record for another.
 class Engagement {
 public:
-    explicit Engagement(Ticket &ticket) : ticket_(ticket), record_(ticket.record), outer_(innermost) { innermost = this; }
+    Engagement(Ticket &ticket, const CallbackRun &callback)
+        : ticket_(ticket), callback_(callback), record_(ticket.record), outer_(innermost)
+    {
+        innermost = this;
+    }
     ~Engagement() { innermost = outer_; }
     Engagement(const Engagement &) = delete;
     Engagement &operator=(const Engagement &) = delete;
@@ -115,6 +127,15 @@ public:
             if (&at->ticket_ == &ticket) return true;
         return false;
     }
+    // Of the callback that this thread runs, or in which the call was started that it runs.
+    static CallbackRun callback() { return innermost ? innermost->callback_ : CallbackRun(); }
+    template <class Test>
+    static bool any_callback(Test test)
+    {
+        for (const Engagement *at = innermost; at; at = at->outer_)
+            if (test(at->callback_)) return true;
+        return false;
+    }
     // From now on the record carries another call, which this thread starts.
     static void forget(const TessaryNBTicket *record)
     {
@@ -126,6 +147,7 @@ private:
     static thread_local Engagement *innermost;
 
     Ticket &ticket_;
+    const CallbackRun callback_;
     const TessaryNBTicket *record_;
     Engagement *const outer_;
 };
@@ -280,7 +302,7 @@ void Ticket::run(Lock &held)
     if (std::exchange(started, true)) return;
     held.unlock();
     const TessaryResult value = [this] {
-        const Engagement here(*this);
+        const Engagement here(*this, started_in);
         return layer(block);
     }();
     held.lock();
@@ -343,9 +365,10 @@ void Ticket::make_callbacks(Lock &held)
     if (calling_back) return;
     calling_back = true;
     for (Callback next = next_callback(); next.function; next = next_callback()) {
+        const CallbackRun run{id, ++callbacks};
         held.unlock();
         {
-            const Engagement here(*this);
+            const Engagement here(*this, run);
             next.function(static_cast<char *>(next.state));
         }
         held.lock();
@@ -412,6 +435,7 @@ try {
     ticket->layer = layer;
     ticket->block = block;
     ticket->work = work;
+    ticket->started_in = Engagement::callback();
     ticket->lent = before.ID == 0;
     record->ID = tickets.add(ticket);
     if (ticket->lent || workers.take(ticket)) return done;
@@ -450,6 +474,16 @@ int32 nb_wait_check_progress_and_destroy(TessaryNBTicket *record, float32 *perce
     if (result) *result = ticket->result;
     ticket->release();
     return done;
+}
+
+int32 nb_in_callback(int64 id)
+{
+    return id != 0 && Engagement::any_callback([id](const CallbackRun &run) {
+        const auto ticket = run.ticket == id ? tickets.find(id) : nullptr;
+        if (!ticket) return false;
+        const Lock held(ticket->lock);
+        return ticket->calling_back && ticket->callbacks == run.number;
+    });
 }
 
 int32 nb_wait(TessaryNBTicket *record) { return wait(record, false); }

@@ -129,6 +129,9 @@ int32 nb_register_callback(TessaryNBTicket *ticket, void (*callback)(char *state
 int32 nb_register_aux_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state);
 int32 nb_register_progress_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state, int32 count_step,
                                     float32 percent_step);
+/* Non-zero: this thread runs a callback of the ticket with that ID, or a call that was started in one which still runs and may
+ * wait for it. */
+int32 nb_in_callback(int64 id);
 /* How many tickets run calls on the handle, less the caller's own; never below 0. */
 int32 nb_server_handle_in_use(TessaryServerHandle *handle, int32 own_tickets);
 
@@ -278,6 +281,7 @@ struct tshx {
     int32 rip_hold_new_job;
     osa_mutex *fbsignal;
     TessaryNBTicket *reconnect_ticket;
+    int64 reconnect_id; /* of that ticket, also when it has gone */
     int32 copy_nb_inputs;
     boolean no_password_login;
     char *application_name;

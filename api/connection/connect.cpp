@@ -152,6 +152,7 @@ TessaryResult keep_connected(Connecting connecting)
     connecting.ticket = ticket.get();
     connecting.handle = handle;
     connecting.record = record;
+    record->reconnect_id = ticket->ID;
     record->reconnect_ticket = ticket.release();
     std::atomic_ref(*connecting.handle_out) = handle; // threads may look for it already
     const TessaryResult ended = stay_connected(connecting);

@@ -80,6 +80,7 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
         if (is_usable(current.get())) {
             const TessaryResult ready = trpc_blocking_INIT_serverIsReady(current.get(), nbticket);
             if (!failed(ready)) return ready;
+            if (ready == TESSARY_RESULT_CONNECTION_FAILED && holds_up_reconnection(current.get())) return ready;
             tessary_trace1(__FILE__, __LINE__, "INIT_waitForServerReady (iter %d): server is not ready (%d)\n", iteration, ready);
             pause(1, nbticket);
         } else if (connect_nbticket) {

@@ -311,6 +311,47 @@ TEST_F(Reconnections, EndFromTheirOwnProgressCallback)
     EXPECT_TRUE(nobody_is_left());
 }
 
+// It runs on the thread that would have to mend the line.
+TEST_F(Reconnections, DoNotWaitForTheirOwnProgressCallback)
+{
+    struct Lost {
+        PrintServer &server;
+        Kept &kept;
+        std::vector<TessaryResult> results{};
+        std::chrono::steady_clock::duration time{};
+        std::promise<void> done{};
+    };
+    server.bend("FEAT_getFeatureList", {.hold = true, .times = 1});
+    Connect settings = usual();
+    settings.timeout = 0;
+    Kept kept(settings);
+    Lost lost{server, kept};
+    NB_registerProgressCallback(&kept.ticket, 0, 1, &lost, [](char *state) {
+        auto &lost = *reinterpret_cast<Lost *>(state);
+        if (!lost.results.empty()) return;
+        const auto begin = std::chrono::steady_clock::now();
+        TessaryServerHandle *const handle = lost.kept.handle();
+        char *value = nullptr;
+        lost.server.cut_connections();
+        lost.results.push_back(FEAT_getFeatureValue(handle, "Duplex", &value, nullptr));
+        lost.results.push_back(INIT_waitForServerReady(lost.kept.variable(), &lost.kept.ticket, nullptr));
+        TessaryNBTicket ticket{};
+        TessaryResult result = FEAT_getFeatureValue(handle, "Duplex", &value, &ticket);
+        if (result == TESSARY_RESULT_OK) NB_blockAndCheck(&ticket, &result);
+        NB_destroy(&ticket);
+        lost.results.push_back(result);
+        lost.time = std::chrono::steady_clock::now() - begin;
+        lost.done.set_value();
+    });
+    server.release("FEAT_getFeatureList");
+    ASSERT_EQ(lost.done.get_future().wait_for(20s), std::future_status::ready);
+    EXPECT_THAT(lost.results, testing::Each(TESSARY_RESULT_CONNECTION_FAILED));
+    EXPECT_LT(lost.time, 2s);
+    ASSERT_TRUE(kept.comes());
+    ASSERT_TRUE(kept.comes());
+    EXPECT_EQ(INIT_serverIsReady(kept.handle(), nullptr), TESSARY_RESULT_OK);
+}
+
 TEST_F(Reconnections, LastAsLongAsACallThatWaitsForThem)
 {
     TessaryServerHandle *handle = nullptr;
