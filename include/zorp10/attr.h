@@ -110,7 +110,7 @@ struct TessaryScopeEvent {
 
 /* --- Sessions. */
 
-/* Logs in as the connection's user. A cancel doesn't stop it: after -103 the session may be open. */
+/* Logs in as the connection's user. While the connection stands a cancel doesn't stop it: after -103 the session may be open. */
 ZORP_CLIENT TessaryResult ATTR_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
@@ -280,7 +280,8 @@ extern const char *const tvals[7];
 extern const char *const fvals[7];
 extern const int32 nvals;
 
-/* 1 or 0 for each key. A failure leaves *values as it was, with a count of 0. */
+/* 1 or 0 for each key. A failure leaves *values as it was, with a count of 0, or with your own count when the call couldn't
+ * begin (-9, -12). */
 ZORP_CLIENT TessaryResult ATTR_getBinaryDefaults(
     TessarySessionHandle *handle,
     int32 device_index,

@@ -168,6 +168,8 @@ ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getClassInfoAll(
     ZORP_INOUT int32 *num_classes,
     ZORP_TICKET);
 
+/* These two make and delete only the account. Its directory entry is left to AUTH_create and AUTH_delete, unless the server
+ * sees to it itself. */
 ZORP_REMOTE TessaryResult AUTH_createUser(
     TessarySessionHandle *handle,
     ZORP_CREDENTIAL const char *username,
@@ -283,7 +285,7 @@ ZORP_REMOTE TessaryResult AUTH_replace(
     ZORP_TICKET);
 
 /* The entries of a kind in a container whose names match the mask. How a mask matches, and what a NULL container means, is
- * up to the server. Release the names with freeStringList. */
+ * up to the server: for all entries try "*" and NULL. Release the names with freeStringList. */
 ZORP_REMOTE TessaryResult AUTH_list(
     TessarySessionHandle *handle,
     const char *name_mask,

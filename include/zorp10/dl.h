@@ -48,7 +48,8 @@ struct TessaryBackchannelEvent {
  * server judges them.
  *
  * After a failure there is no session, with one exception: a cancelled ticket doesn't stop an open. The result is then
- * TESSARY_RESULT_CANCELED although the job may exist, and handle is filled if it does. */
+ * TESSARY_RESULT_CANCELED although the job may exist. So zero the record first, and if it names a server handle afterwards,
+ * call DL_cancel. */
 ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *logical_printer,
@@ -103,8 +104,8 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSessionWithJobIDAndInitialAction(
 
 /* --- Ending it. */
 
-/* Submits the job and ends the session. A push that failed on the server shows in the result. *handle isn't cleared, here
- * or by a cancel, and needs no release. */
+/* Submits the job and ends the session. A push that failed on the server shows in the result. After a cancelled ticket the
+ * job has usually been submitted all the same. *handle isn't cleared, here or by DL_cancel, and needs no release. */
 ZORP_REMOTE ZORP_JOB(submits) TessaryResult DL_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* Tells the server that the data is complete, as the close would, but leaves the session open. */
@@ -119,8 +120,9 @@ ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel4(TessarySessionHandle *ha
 ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel5(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* --- Sending data. It travels in pieces of up to 256 KiB. Where the server's interface has version 1.5 or later they are
- * pushed without an answer, and the server is asked once at the end; otherwise each is acknowledged. A busy server is
- * waited for without a limit.
+ * pushed without an answer, and the server is asked once at the end; otherwise each is acknowledged. A server that answers
+ * that it is busy is waited for without a limit. One that takes no more pushes is waited for within the handle's time
+ * limits (init.h).
  *
  * The ticket shows up to 99 percent. Cancelling it discards the job after the piece that is on its way. A failure leaves
  * the session open. So does a cancel that comes after the last piece, and one that can't discard the job because the

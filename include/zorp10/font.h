@@ -142,8 +142,9 @@ ZORP_REMOTE TessaryResult FONT_delete(
  *   -102   one step, however large the file, took longer than the handle's timeout
  *   -103   also when a file that goes as it is can't be read, as with DL_writeFile, whose wait for a pipe no cancel ends
  *
- * After a failure or a cancel a job that hasn't been submitted is dropped, unless the connection is down, and a part of one is
- * never printed. But a submission whose answer is lost (-9, -102), or that a cancel meets, may have stored the whole font.
+ * After a failure or a cancel a job that hasn't been submitted is dropped, unless the connection is down or the server has
+ * refused its close, and a part of one is never printed. But a submission whose answer is lost (-9, -102), or that a cancel
+ * meets, may have stored the whole font.
  *
  * A partial upload is deleted, also after a restart of the server. That waits for an automatic connection for the handle's
  * timeout (128 seconds without one), but only a few seconds after a cancel. If the connection doesn't come back, half a Type 3

@@ -43,12 +43,14 @@ ZORP_BEGIN
  *   timeout_seconds   for most steps of the connect (the login has 128), and then the handle's timeout. 0 or less: 128 for
  *                     the steps, and no limit afterwards
  *   max_tries         attempts, with pauses that grow from a quarter of a second to two; 0: no limit; below 0: two, or with
- *                     auto_reconnect no limit. A refused login ends them. So does a cancel, but the attempt under way
- *                     may still succeed
+ *                     auto_reconnect no limit. A refused login or a cancel ends them
  *
  * TESSARY_RESULT_HOST_NOT_FOUND is for an unknown name, TESSARY_RESULT_ACCESS_DENIED for a refused login, and -9 for a server
  * that can't be reached, isn't trusted or doesn't meet the protocol. TESSARY_RESULT_BUSY and
  * TESSARY_RESULT_AUTH_NOT_AVAILABLE say that it can't log anybody in. TLS trusts the certificates that OpenSSL does.
+ *
+ * A cancel waits for the step under way, up to its timeout or 128 seconds, and the attempt may still succeed. If it doesn't, the
+ * result is -9 and not -103, except with auto_reconnect. A disconnect that ends an automatic connect waits as long.
  *
  * With auto_reconnect give the call a ticket, and keep its texts and the variable *server_handle in place until it has ended.
  * The handle is there, and can be disconnected, from before the first attempt. The ticket's count rises by 1 whenever the

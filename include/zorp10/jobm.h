@@ -245,7 +245,7 @@ struct TessaryInvisibleRipEvent {
 
 /* --- Sessions. Every operation works on one unless it takes a server handle, or only local files. */
 
-/* Logs in as the connection's user. A cancel doesn't stop it: after -103 the session may be open. */
+/* Logs in as the connection's user. While the connection stands a cancel doesn't stop it: after -103 the session may be open. */
 ZORP_CLIENT TessaryResult JOBM_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *session,
@@ -563,6 +563,8 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_performActionWithAttrs(
  *   job_id            the action creates no job, or the job has come to its end without pages
  *   the empty text    no job was found. The result is 0 all the same when a "pdl error" or the job's being cancelled
  *                     has shown that none will come.
+ * When somebody else duplicates or RIPs the same job meanwhile, the ID may be that of their new job. JOBM_duplicateJob always
+ * tells its own.
  *
  * There is no time limit: pass a ticket and cancel it. The wait needs the connection's event thread, so an event callback must
  * not wait for it. Its own failures:

@@ -53,7 +53,7 @@ struct TessaryLpEvent {
 
 /* --- Sessions. */
 
-/* Logs in as the connection's user. A cancel doesn't stop it: after -103 the session may be open. */
+/* Logs in as the connection's user. While the connection stands a cancel doesn't stop it: after -103 the session may be open. */
 ZORP_CLIENT TessaryResult LP_openSession(
     ZORP_INOUT TessaryServerHandle *server_handle,
     ZORP_OUT TessarySessionHandle *handle,
