@@ -115,22 +115,37 @@ TEST_F(Relocation, TheClientStepsInForAServerThatHasNotDoneIt)
 {
     const Texts two{add_job(server, "a"), add_job(server, "b")};
     const auto none = std::nullopt;
-    for (const auto &reply : {to_values(-11, 0, none, none), to_values(-11, 3, std::array{1, 2, 3}, Texts(3, "x")),
-                              to_values(0, 0, none, none), to_values(0, 2, std::array{0, 0}, none)}) {
+    for (const auto &reply : {to_values(-11, 0, none, none), to_values(-11, 2, none, none),
+                              to_values(-11, 3, std::array{1, 2, 3}, Texts(3, "x")), to_values(0, 0, none, none)}) {
         server.bend("JOBM_relocateJobs", {.answer = Answer::with(reply)});
         EXPECT_THAT(relocate(two, both), FieldsAre(0, two, ElementsAre(0, 0)));
     }
-    for (const TessaryResult unknown : {TESSARY_RESULT_TIMEOUT, TESSARY_RESULT_CONNECTION_FAILED}) {
-        server.bend("JOBM_relocateJobs", {.answer = Answer::result(unknown)});
-        EXPECT_EQ(relocate(two, neither).result, unknown);
-    }
     EXPECT_EQ(describe(server), two);
+}
+
+TEST_F(Relocation, AServerWhoseAnswerIsLostOrMakesNoSenseMayHaveDoneIt)
+{
+    const Texts two{add_job(server, "a"), add_job(server, "b")};
+    const auto none = std::nullopt;
+    const std::pair<Answer, TessaryResult> answers[] = {
+        {Answer::result(TESSARY_RESULT_TIMEOUT), TESSARY_RESULT_TIMEOUT},
+        {Answer::result(TESSARY_RESULT_CONNECTION_FAILED), TESSARY_RESULT_CONNECTION_FAILED},
+        {Answer::with(to_values(0, "two")), TESSARY_RESULT_PROTOCOL_ERROR},
+        {Answer::with(to_values(0, 2, none, none)), TESSARY_RESULT_PROTOCOL_ERROR},
+        {Answer::with(to_values(0, 2, std::array{0, 0}, Texts{"a"})), TESSARY_RESULT_PROTOCOL_ERROR},
+    };
+    for (const auto &[answer, result] : answers) {
+        server.bend("JOBM_relocateJobs", {.answer = answer});
+        for (const Wanted wanted : {neither, both})
+            EXPECT_THAT(relocate(two, wanted), FieldsAre(result, IsEmpty(), IsEmpty())) << &result - &answers[0].second;
+    }
+    EXPECT_THAT(server.log("JOBM_prepareArchiveEx"), IsEmpty());
 }
 
 TEST_F(Relocation, AServerThatTellsNoResultsMayHaveDoneItAllTheSame)
 {
     add_job(server, "a");
-    for (const Answer &answer : {Answer::result(0), Answer::only(0), Answer::with(to_values(0, 1, std::nullopt, std::nullopt))}) {
+    for (const Answer &answer : {Answer::result(0), Answer::only(0)}) {
         server.bend("JOBM_relocateJobs", {.answer = answer});
         EXPECT_THAT(relocate({"a"}, results), FieldsAre(TESSARY_RESULT_PROTOCOL_ERROR, IsEmpty(), IsEmpty()));
         EXPECT_EQ(relocate({"a"}, neither).result, TESSARY_RESULT_OK);
