@@ -1,5 +1,6 @@
 // Jobs and containers from one server to another, sent by the server or carried by the client.
 #include "comes_true.h"
+#include "foreign_share.h"
 #include "relocator.h"
 
 namespace {
@@ -233,6 +234,18 @@ TEST_F(Relocation, TheClientsRoadFollowsNoLink)
     EXPECT_THAT(names_in(local.path()), ElementsAre("private"));
     EXPECT_THAT(names_in(working_directory), ElementsAre(foreign.filename()));
     fs::remove_all(working_directory);
+}
+
+TEST_F(Relocation, TheClientsRoadKnowsTheDirectoryThatItHasMade)
+{
+    const Texts three{add_job(server, "a"), add_job(server, "b"), add_job(server, "c")};
+    server.bend("JOBM_relocateJobs", {.not_offered = true});
+    on_foreign_share = true;
+    fs::create_directory(working_directory);
+    EXPECT_THAT(relocate({"a"}, results), FieldsAre(TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH, IsEmpty(), ElementsAre(-50)));
+    EXPECT_TRUE(fs::remove(working_directory));
+    EXPECT_THAT(relocate(three, results), FieldsAre(0, IsEmpty(), ElementsAre(0, 0, 0)));
+    on_foreign_share = false;
 }
 
 TEST_F(Relocation, ADestinationOnThisMachineIsAskedForItsAddress)
