@@ -1403,7 +1403,10 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
  *
  * A container is archived first and its children after it, each once, on the client into its directory. That runs to its end
  * also after a cancel, unless the connection stays down, and the ticket counts the jobs. When a child fails, what was archived
- * stays, but can only be restored one by one. */
+ * stays, but can only be restored one by one.
+ *
+ * What was archived in full has no data on the server any more. So restore it before you archive it again, and keep the directory
+ * of an attempt that failed: it may hold the only copy. */
 ZORP_CLIENT TessaryResult JOBM_archiveJob(
     TessarySessionHandle *session,
     const char *job_id,
