@@ -45,7 +45,7 @@ LocalFile LocalEnd::open_pipe(const char *path, int access) const
 {
     int descriptor;
     while ((descriptor = open(path, access | O_NONBLOCK | O_CLOEXEC)) < 0) {
-        if (errno != ENXIO || is_given_up(server_)) return nullptr;
+        if ((errno != ENXIO && errno != EINTR) || is_given_up(server_)) return nullptr;
         std::this_thread::sleep_for(between_looks);
     }
     LocalFile pipe(fdopen(descriptor, access == O_RDONLY ? "r" : "w"));
