@@ -106,7 +106,7 @@ TessaryResult send_file(TessarySessionHandle *session, const char *path, const R
 {
     LocalFile file = open_source(path, ticket);
     if (!file) {
-        std::perror("open");
+        to_standard_error("open: %m\n");
         return TESSARY_RESULT_FILE_NOT_FOUND;
     }
     Reader reader(file);

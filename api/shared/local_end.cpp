@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "pipe_signal.h"
 #include "services/frame.h"
 
 namespace zorp10 {
@@ -93,6 +94,8 @@ bool LocalEnd::write(std::string_view bytes)
     use();
     do {
         if (!wait_until(POLLOUT)) return false;
+        std::optional<zorpcore::NoPipeSignal> quiet;
+        if (is_pipe_) quiet.emplace();
         bytes.remove_prefix(std::fwrite(bytes.data(), 1, bytes.size(), file_.get()));
     } while (is_pipe_ && would_have_waited(file_.get()));
     return bytes.empty();
