@@ -74,7 +74,7 @@ ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_JOBM_unarchiveFromPath(Tessa
 
 ZORP_PHYSICAL ZORP_ONCE TessaryResult trpc_physical_JOBM_relocateJobs(
     TessarySessionHandle *session, ZORP_ARRAY(char *, joblist, num_jobs), ZORP_NEW_ARRAY(char *, new_job_ids, num_jobs),
-    ZORP_OMISSIBLE ZORP_NEW_ARRAY(TessaryResult, results, num_jobs), ZORP_INOUT int32 *num_jobs, const char *destination,
+    ZORP_NEW_ARRAY(TessaryResult, results, num_jobs), ZORP_INOUT int32 *num_jobs, const char *destination,
     ZORP_CREDENTIAL const char *remoteuser, ZORP_MASKED ZORP_CREDENTIAL const char *remotepassword, ZORP_TICKET);
 
 ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_getJobResourcePath(TessarySessionHandle *session, const char *JobID,

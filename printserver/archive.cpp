@@ -9,6 +9,7 @@ namespace {
 
 constexpr char source_file[] = "00000000.000";
 constexpr char attribute_file[] = "deadf33d.010";
+constexpr char archived[] = "archived"; // a status
 constexpr char path_key[] = "archive path";
 constexpr char on_client_key[] = "is archived on client?";
 
@@ -90,7 +91,9 @@ Reply Archive::prepare(const Request &call)
     const std::string directory = call.number("archive_to_client")
                                       ? "/not-scsi0/jobmarch" + job.value("PQM ID").value_or('-' + name) + '/'
                                       : as_folder(call.text("archive_path")) + name + '/';
-    files_.write(directory + source_file, finalized_.contains(id) ? source_in(finalized_[id]) : printing_.data(id));
+    const std::string source = finalized_.contains(id) ? source_in(finalized_[id]) : printing_.data(id);
+    if (source.empty() && job.value("status") == archived) throw Refused{TESSARY_RESULT_ITEM_NOT_FOUND}; // a client has it
+    files_.write(directory + source_file, source);
     files_.write(directory + attribute_file, lines_of(job));
     prepared_[id] = directory;
     if (call.number("archive_to_client")) for_clients_.emplace(id, directory);
@@ -105,7 +108,7 @@ void Archive::finalize(const Request &call)
     const bool to_client = call.number("archive_to_client");
     if (!to_client) finalized_[id] = directory;
     printing_.set_data(id, "");
-    jobs_.merge(id, {{"status", "archived"},
+    jobs_.merge(id, {{"status", archived},
                      {on_client_key, to_client ? "yes" : "no"},
                      {path_key, to_client ? call.text("archive_path") : directory}});
 }

@@ -7,6 +7,7 @@
 #include <sys/time.h>
 #include <unistd.h>
 
+#include "pipe_signal.h"
 #include "services/records.h"
 
 namespace zorp10 {
@@ -52,6 +53,7 @@ public:
 private:
     void write_to(const char *target) const
     {
+        const zorpcore::NoPipeSignal quiet;
         const std::string_view name = target;
         const bool standard = name == "-" || name == "stdout" || name == "stderr";
         std::FILE *const to = standard ? (name == "stderr" ? stderr : stdout) : std::fopen(target, "a");

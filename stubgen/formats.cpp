@@ -120,7 +120,6 @@ Format reply(const Operation &operation, bool own_storage)
         std::string token = received_token(variable, own_storage);
         // Here an answer that isn't there is refused.
         if (own_storage && variable.required && !is_array(variable)) token.erase(1, 1);
-        if (own_storage && variable.omissible) token.insert(token.find('@') + 1, "?");
         add(format, token, variable, in_place ? storage(i) : read_as(i, "void *"), read_as(variable.count_index, "void *"));
     });
     return format;

@@ -62,7 +62,6 @@ struct Variable {
     bool original = false;
     bool carrier = false;
     bool required = false;
-    bool omissible = false;
     bool whole = false;
     bool wide = false;
 

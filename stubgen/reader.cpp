@@ -34,10 +34,13 @@ const std::map<std::string_view, const char *> marks = {{"ZORP_UNCHECKED", "unch
                                                         {"ZORP_ROOM", "room"},           {"ZORP_SUBSCRIPTION", "subscription"},
                                                         {"ZORP_WORKER", "worker"}};
 const std::map<std::string_view, Way> ways = {{"ZORP_OUT", Way::out}, {"ZORP_INOUT", Way::in_out}, {"ZORP_NEW", Way::out_new}};
-const std::map<std::string_view, bool Variable::*> properties = {
-    {"ZORP_CREDENTIAL", &Variable::credential}, {"ZORP_MASKED", &Variable::masked},     {"ZORP_REQUIRED", &Variable::required},
-    {"ZORP_WHOLE", &Variable::whole},           {"ZORP_ORIGINAL", &Variable::original}, {"ZORP_CARRIER", &Variable::carrier},
-    {"ZORP_OMISSIBLE", &Variable::omissible},   {"ZORP_WIDE", &Variable::wide}};
+const std::map<std::string_view, bool Variable::*> properties = {{"ZORP_CREDENTIAL", &Variable::credential},
+                                                                 {"ZORP_MASKED", &Variable::masked},
+                                                                 {"ZORP_REQUIRED", &Variable::required},
+                                                                 {"ZORP_WHOLE", &Variable::whole},
+                                                                 {"ZORP_ORIGINAL", &Variable::original},
+                                                                 {"ZORP_CARRIER", &Variable::carrier},
+                                                                 {"ZORP_WIDE", &Variable::wide}};
 const std::map<std::string_view, std::string Variable::*> references = {{"ZORP_SIZE", &Variable::size},
                                                                         {"ZORP_BOUND", &Variable::bound}};
 

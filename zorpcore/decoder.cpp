@@ -374,8 +374,7 @@ private:
             // A private copy may have a NULL array beside any count, as its caller had.
             if (!array.count || (rebuild_ && !array.length)) continue;
             if (const Output *const count = count_of(array)) {
-                if (!array.target && !array.length) continue; // nobody has asked for it
-                if (array.token.omissible && !array.sent) continue;
+                if (!array.length && (!array.target || call_failed())) continue; // not asked for, or refused
                 if (std::max<int64>(at<int32>(count->value.data()), 0) != array.length) return false;
             } else {
                 Output told{.token = {.kind = Kind::int32}, .target = array.count, .there = true};

@@ -4,7 +4,6 @@
 // A token is "%", modifiers, and the letter of a kind of value; with "%0n@" in place of "%" it is a counted array.
 //   0  the value may be absent     8  it goes into new storage
 //   #  the text is a credential    *  one pointer more leads to it
-//   ?  the array may be absent whatever its count says
 // A record's descriptor has a format too, and a table: the record's size, then for each token the field's offset; behind an
 // array's also 1 and the offset of its count, and behind a record's the format and table of its type.
 #pragma once
@@ -21,7 +20,6 @@ using Kind = Value::Kind;
 struct Token {
     Kind kind{};
     bool counted = false;  // an array of such values
-    bool omissible = false; // "?"
     bool optional = false; // "0"
     bool fresh = false;    // "8"
     int stars = 0;
@@ -40,7 +38,6 @@ public:
         if (at_[0] == '0' && at_[1] == 'n' && at_[2] == '@') {
             token.counted = true;
             at_ += 3;
-            token.omissible = skip('?');
         }
         token.optional = skip('0');
         const bool credential = skip('#');

@@ -13,6 +13,7 @@
 #include <set>
 #include <string>
 
+#include "pipe_signal.h"
 #include "zorpcore.h"
 
 namespace {
@@ -75,10 +76,9 @@ void tessary_trace1(const char *source, int32 line, const char *format, ...)
     hook_lock.lock();
     const DebugHook hook = debug_hook;
     hook_lock.unlock(); // a hook may trace
-    if (hook.function)
-        hook.function(text.data(), hook.state);
-    else
-        std::fputs(text.c_str(), stderr);
+    if (hook.function) return hook.function(text.data(), hook.state);
+    const zorpcore::NoPipeSignal quiet;
+    std::fputs(text.c_str(), stderr);
 }
 
 void tessary_trpc_trace_set_hook(void (*hook)(char *line, void *state), void *state)

@@ -83,12 +83,6 @@ bool copy_file(LocalEnd from, const std::string &to)
     return close_local(std::move(copy));
 }
 
-bool is_own_directory(const char *path)
-{
-    struct stat status {};
-    return lstat(path, &status) == 0 && S_ISDIR(status.st_mode) && status.st_uid == geteuid();
-}
-
 bool remove_tree(const std::string &path) noexcept
 try {
     const std::string entry = without_slashes(path); // with a final slash the system would follow a link

@@ -33,10 +33,6 @@ TessaryResult write_file(const std::string &path, std::string_view bytes,
 
 bool copy_file(LocalEnd from, const std::string &to);
 
-// For a directory whose name is easily guessed, and that may lie where everybody can write: whether it is this user's. A link to
-// one isn't. The path has no final slash, with which the system would follow a link.
-bool is_own_directory(const char *path);
-
 // Removes a file, or a folder with all in it, and follows no link. What isn't there is no failure. False: something is
 // left, or the path is empty, the root, or ends in "." or "..".
 bool remove_tree(const std::string &path) noexcept;

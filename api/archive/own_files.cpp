@@ -52,6 +52,12 @@ std::string PinnedEntry::path() const
     return access(pinned.c_str(), F_OK) == 0 ? pinned : name_;
 }
 
+bool PinnedEntry::is(const struct stat &other) const
+{
+    struct stat status {};
+    return descriptor_ >= 0 && fstat(descriptor_, &status) == 0 && status.st_dev == other.st_dev && status.st_ino == other.st_ino;
+}
+
 JobFiles job_files_in(const std::string &directory)
 {
     auto listing = list_directory(directory);

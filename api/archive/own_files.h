@@ -24,6 +24,9 @@ public:
     // Leads to this very entry, whatever takes its name meanwhile. On a system without /proc it is the path that was given.
     std::string path() const;
 
+    // Whether this is its status too.
+    bool is(const struct stat &other) const;
+
 private:
     const std::string name_;
     const int descriptor_;

@@ -1,11 +1,10 @@
 // A new job that differs from another in its source: the job is archived to the client, changed there, and restored.
-#include <cerrno>
-
 #include <unistd.h>
 
 #include "api/archive/directory.h"
 #include "api/archive/preparation.h"
 #include "api/archive/progress.h"
+#include "api/archive/working_directory.h"
 #include "api/shared/outcome.h"
 #include "api/shared/paths.h"
 #include "api/shared/session.h"
@@ -16,29 +15,26 @@ using namespace zorp10::archive;
 
 namespace {
 
-// Where the new job is put together. It is one call's alone, and starts empty. Nothing is touched that isn't this user's.
+// Where the new job is put together. It is one call's alone, and starts empty. Nothing is touched that isn't ours.
 class AssemblyDirectory {
 public:
-    explicit AssemblyDirectory(const std::string &path) : path_(with_slash(path)), entry_(path) {}
+    explicit AssemblyDirectory(const std::string &path) : path_(with_slash(path)), directory_(path) {}
     ~AssemblyDirectory()
     {
-        if (is_ours()) nukedir(path_.c_str());
+        if (directory_.is_ours()) nukedir(path_.c_str());
     }
     AssemblyDirectory(const AssemblyDirectory &) = delete;
     AssemblyDirectory &operator=(const AssemblyDirectory &) = delete;
 
     const std::string &path() const { return path_; }
 
-    // That it can't be made shows when the first file is written.
-    TessaryResult make() const
+    TessaryResult make()
     {
-        if (wu_mkdir(entry_.c_str(), 0700, false) == 0 || errno != EEXIST) return TESSARY_RESULT_OK;
-        return is_ours() && remove_leftovers() ? TESSARY_RESULT_OK : TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
+        if (const TessaryResult made = directory_.make(); failed(made)) return made;
+        return !directory_.is_ours() || remove_leftovers() ? TESSARY_RESULT_OK : TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
     }
 
 private:
-    bool is_ours() const { return is_own_directory(entry_.c_str()); }
-
     // They would become files of the new job.
     bool remove_leftovers() const
     {
@@ -49,13 +45,13 @@ private:
     }
 
     const std::string path_;
-    const std::string entry_; // without the final slash
+    WorkingDirectory directory_;
 };
 
 bool is_source(const Preparation::File &file) { return are_equal(file.name, source_file); }
 bool is_measured(const Preparation::File &file) { return !file.name || !std::string_view(file.name).ends_with(".00C"); }
 
-TessaryResult fetch_all_but_source(Session &transfers, const Preparation &prepared, const AssemblyDirectory &directory,
+TessaryResult fetch_all_but_source(Session &transfers, const Preparation &prepared, AssemblyDirectory &directory,
                                    TessaryNBTicket *ticket)
 {
     if (!prepared.has_file_list()) return TESSARY_RESULT_PROTOCOL_ERROR;
@@ -87,7 +83,7 @@ TessaryResult remove_prepared_files(TessarySessionHandle *session, Session &tran
 }
 
 TessaryResult archive_without_source(TessarySessionHandle *session, Session &transfers, const char *job_id,
-                                     const AssemblyDirectory &directory, TessaryNBTicket *ticket)
+                                     AssemblyDirectory &directory, TessaryNBTicket *ticket)
 {
     Preparation prepared;
     const TessaryResult requested = prepared.request(session, job_id, {.to_client = true, .folder = directory.path()});
@@ -113,7 +109,7 @@ TessaryResult trpc_blocking_JOBM_duplicateAndReplaceSource2(TessarySessionHandle
     if (is_blank(path) || is_blank(job_id) || std::strchr(job_id, '/')) return TESSARY_RESULT_BAD_PARAM;
     Session transfers(session->server_handle, FT_openSession, FT_closeSession);
     if (failed(transfers.result())) return transfers.result();
-    const AssemblyDirectory directory(std::string(is_blank(tmp_path) ? "." : tmp_path) + "/impose." + job_id);
+    AssemblyDirectory directory(std::string(is_blank(tmp_path) ? "." : tmp_path) + "/impose." + job_id);
     if (const TessaryResult archived = archive_without_source(session, transfers, job_id, directory, nbticket); failed(archived))
         return archived;
     if (!copy_file({session->server_handle, path, LocalEnd::Use::read}, directory.path() + source_file))

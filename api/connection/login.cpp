@@ -10,6 +10,7 @@
 #include "api/shared/credentials.h"
 #include "api/shared/fallback.h"
 #include "api/shared/features.h"
+#include "api/shared/local_files.h"
 #include "api/shared/outcome.h"
 #include "api/shared/owned.h"
 #include "api/shared/session.h"
@@ -107,7 +108,7 @@ bool always_check_certain_features(TessaryServerHandle *handle, ServerTraits &tr
     if (features.has("rip and hold generates new job", "no")) traits.rip_hold_new_job = 0;
     if (!features.has("FEAT_VKT_ARCHIVE_BUG_FIXED")) return true;
     if (!is_blank(std::getenv("TESSAMRY_ARCHIVE_WORKAROUND_FORCE")))
-        std::fputs("vkt archive bug workaround is not needed, but it is forced by env var\n", stderr);
+        to_standard_error("vkt archive bug workaround is not needed, but it is forced by env var\n");
     else
         traits.archive_workaround = 0;
     return true;

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "api/shared/attributes.h"
+#include "api/shared/local_files.h"
 #include "api/shared/texts.h"
 
 namespace zorp10 {
@@ -135,8 +136,8 @@ Server read_probe_reply(std::string_view reply)
     const uint32 announced = in.number();
     if (!in.ok) return nullptr;
     if (announced != reply.size()) {
-        std::fprintf(stderr, "ERROR: packet sizes do not match: %d != %d\n", static_cast<int32>(announced),
-                     static_cast<int32>(reply.size()));
+        to_standard_error("ERROR: packet sizes do not match: %d != %d\n", static_cast<int32>(announced),
+                          static_cast<int32>(reply.size()));
         return nullptr;
     }
 

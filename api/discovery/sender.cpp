@@ -1,13 +1,13 @@
 #include "api/discovery/sender.h"
 
 #include <chrono>
-#include <cstdio>
 #include <thread>
 
 #include <arpa/inet.h>
 
 #include "api/discovery/addresses.h"
 #include "api/discovery/messages.h"
+#include "api/shared/local_files.h"
 
 namespace zorp10 {
 
@@ -17,11 +17,11 @@ std::optional<Range> read_range(const char *ip_lo, const char *ip_hi)
     const int32 directed = isDirectedBroadcast(ip_lo, &broadcast);
     if (directed == 1) return Range{ntohl(broadcast), ntohl(broadcast), true};
     if (directed == -1)
-        std::fprintf(stderr, "ERROR: Directed Broadcast IP: %s is invalid\n", ip_lo);
+        to_standard_error("ERROR: Directed Broadcast IP: %s is invalid\n", ip_lo);
     else if (!is_valid_ip(ip_hi))
-        std::fprintf(stderr, "ERROR: ip_hi: %s is invalid\n", ip_hi);
+        to_standard_error("ERROR: ip_hi: %s is invalid\n", ip_hi);
     else if (!is_valid_ip(ip_lo))
-        std::fprintf(stderr, "ERROR: ip_lo: %s is invalid\n", ip_lo);
+        to_standard_error("ERROR: ip_lo: %s is invalid\n", ip_lo);
     else
         return Range{number_of(ip_lo), number_of(ip_hi), number_of(ip_lo) == INADDR_BROADCAST};
     return {};

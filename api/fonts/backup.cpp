@@ -1,7 +1,7 @@
 // The whole font store, to and from an archive that the server writes and reads.
-#include <cstdio>
 #include <string>
 
+#include "api/shared/local_files.h"
 #include "api/shared/outcome.h"
 #include "api/shared/paths.h"
 #include "api/shared/same_connection.h"
@@ -81,7 +81,7 @@ TessaryResult read_archive(TessarySessionHandle *fonts, int32 from_client, const
                            TessaryNBTicket *ticket)
 {
     return run_step(ticket, step, [&](TessaryNBTicket *inner) {
-        std::fprintf(stderr, "trpc_blocking_FT_restore: put font font file: %s\n", archive.c_str());
+        to_standard_error("trpc_blocking_FT_restore: put font font file: %s\n", archive.c_str());
         return trpc_physical_FONT_restore(fonts, from_client, archive.c_str(), inner);
     });
 }

@@ -2,6 +2,7 @@
 #include <cstdio>
 
 #include "api/shared/attributes.h"
+#include "pipe_signal.h"
 
 using namespace zorp10;
 
@@ -21,4 +22,8 @@ void print(const TessaryAttributes *list, int64 depth)
 
 } // namespace
 
-void printAttributes(const TessaryAttributes *attributes, int32 depth) { print(attributes, depth); }
+void printAttributes(const TessaryAttributes *attributes, int32 depth)
+{
+    const zorpcore::NoPipeSignal quiet;
+    print(attributes, depth);
+}

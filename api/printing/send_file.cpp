@@ -91,12 +91,22 @@ TessaryResult send_pieces(Reader &reader, Range range, PieceSender &sender, Tess
     return TESSARY_RESULT_OK;
 }
 
+// A pipe is opened when its writer has come. A signal ends this wait only if the call has been cancelled.
+LocalFile open_source(const char *path, TessaryNBTicket *ticket)
+{
+    LocalFile file;
+    do {
+        errno = EFAULT; // what is said of a path that isn't there
+        file = open_local(path, "re");
+    } while (!file && errno == EINTR && !nb_is_canceled(ticket));
+    return file;
+}
+
 TessaryResult send_file(TessarySessionHandle *session, const char *path, const Range &range, TessaryNBTicket *ticket)
 {
-    errno = EFAULT; // what is said of a path that isn't there
-    LocalFile file = open_local(path, "re");
+    LocalFile file = open_source(path, ticket);
     if (!file) {
-        std::perror("open");
+        to_standard_error("open: %m\n");
         return TESSARY_RESULT_FILE_NOT_FOUND;
     }
     Reader reader(file);

@@ -60,7 +60,8 @@ std::optional<TessaryResult> ask_source(const Route &route, const std::string &a
         return result;
     }
     if (nb_is_canceled(ticket)) return TESSARY_RESULT_CANCELED;
-    if (!failed(started) && is_out_of_reach(result)) return result; // it may have done the work all the same
+    // It may have done the work all the same.
+    if (!failed(started) && (is_out_of_reach(result) || result == TESSARY_RESULT_PROTOCOL_ERROR)) return result;
     return std::nullopt;
 }
 

@@ -1,13 +1,13 @@
 // The client carries jobs over itself: it archives each into a working directory, and restores it at the destination.
-#include <cerrno>
+#include <memory>
 #include <mutex>
 
 #include <unistd.h>
 
 #include "api/archive/archive_job.h"
 #include "api/archive/directory.h"
-#include "api/archive/own_files.h"
 #include "api/archive/progress.h"
+#include "api/archive/working_directory.h"
 #include "api/relocation/relocation.h"
 #include "api/shared/session.h"
 
@@ -27,26 +27,29 @@ public:
     TransitDirectory()
     {
         const std::lock_guard held(lock_);
-        ++users_;
+        directory_ = shared_.lock();
+        if (!directory_) shared_ = directory_ = std::make_shared<WorkingDirectory>(path);
     }
     ~TransitDirectory()
     {
         const std::lock_guard held(lock_);
-        if (--users_ == 0 && is_own_directory(path)) rmdir(path);
+        if (directory_.use_count() == 1 && directory_->is_ours()) rmdir(path);
+        directory_.reset();
     }
     TransitDirectory(const TransitDirectory &) = delete;
     TransitDirectory &operator=(const TransitDirectory &) = delete;
 
-    // Before each job, since another process may have removed it. That it can't be made shows when the job is archived.
+    // Before each job, since another process may have removed it.
     TessaryResult make() const
     {
-        if (wu_mkdir(path, 0700, false) == 0 || errno != EEXIST) return TESSARY_RESULT_OK;
-        return is_own_directory(path) ? TESSARY_RESULT_OK : TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
+        const std::lock_guard held(lock_);
+        return directory_->make();
     }
 
 private:
     static inline std::mutex lock_;
-    static inline int users_ = 0;
+    static inline std::weak_ptr<WorkingDirectory> shared_;
+    std::shared_ptr<WorkingDirectory> directory_;
 };
 
 class Carrier {

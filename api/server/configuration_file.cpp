@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "api/shared/credentials.h"
+#include "api/shared/local_files.h"
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
 #include "api/shared/same_connection.h"
@@ -28,7 +29,7 @@ std::optional<std::string> translate_local_path_to_remote(const char *path)
     const std::unique_ptr<char, decltype(&std::free)> resolved(realpath(path, nullptr), std::free);
     if (const std::string_view real = resolved ? resolved.get() : ""; real.starts_with(local_root) && real != local_root) {
         remote = std::string(transfer_root).append(real.substr(local_root.size()));
-        std::fprintf(stderr, "remote file %s\n", remote->c_str());
+        to_standard_error("remote file %s\n", remote->c_str());
     }
     if (std::string_view(path).starts_with(transfer_root)) remote = path;
     return remote;

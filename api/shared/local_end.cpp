@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "pipe_signal.h"
 #include "services/frame.h"
 
 namespace zorp10 {
@@ -45,7 +46,7 @@ LocalFile LocalEnd::open_pipe(const char *path, int access) const
 {
     int descriptor;
     while ((descriptor = open(path, access | O_NONBLOCK | O_CLOEXEC)) < 0) {
-        if (errno != ENXIO || is_given_up(server_)) return nullptr;
+        if ((errno != ENXIO && errno != EINTR) || is_given_up(server_)) return nullptr;
         std::this_thread::sleep_for(between_looks);
     }
     LocalFile pipe(fdopen(descriptor, access == O_RDONLY ? "r" : "w"));
@@ -93,6 +94,8 @@ bool LocalEnd::write(std::string_view bytes)
     use();
     do {
         if (!wait_until(POLLOUT)) return false;
+        std::optional<zorpcore::NoPipeSignal> quiet;
+        if (is_pipe_) quiet.emplace();
         bytes.remove_prefix(std::fwrite(bytes.data(), 1, bytes.size(), file_.get()));
     } while (is_pipe_ && would_have_waited(file_.get()));
     return bytes.empty();

@@ -1,11 +1,13 @@
 #include "api/shared/local_files.h"
 
 #include <algorithm>
+#include <cstdarg>
 
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "pipe_signal.h"
 #include "services/frame.h"
 
 namespace zorp10 {
@@ -14,6 +16,15 @@ void note_first_use(const LocalFile &file)
 {
     struct stat status {};
     if (fstat(fileno(file.get()), &status) != 0 || !S_ISREG(status.st_mode)) forbid_any_repetition();
+}
+
+void to_standard_error(const char *format, ...)
+{
+    const zorpcore::NoPipeSignal quiet;
+    std::va_list arguments;
+    va_start(arguments, format);
+    std::vfprintf(stderr, format, arguments);
+    va_end(arguments);
 }
 
 std::optional<std::string> read_file(const std::string &path, std::size_t most)

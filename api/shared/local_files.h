@@ -43,6 +43,9 @@ inline TessaryResult writing_failed()
     return TESSARY_RESULT_SYSTEM_ERROR;
 }
 
+// Standard error, which may be a pipe too. It outlives the program at its other end.
+[[gnu::format(printf, 1, 2)]] void to_standard_error(const char *format, ...);
+
 // Up to so many bytes from its start. Nothing: it can't be opened. One that can't be read, or is no regular file, is empty.
 std::optional<std::string> read_file(const std::string &path, std::size_t most = std::string::npos);
 

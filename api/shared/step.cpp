@@ -1,8 +1,8 @@
 #include "api/shared/step.h"
 
 #include <cmath>
-#include <cstdio>
 
+#include "api/shared/local_files.h"
 #include "api/shared/results.h"
 #include "services/frame.h"
 
@@ -13,7 +13,7 @@ void note_refusal(Window::Refusals where)
 {
     constexpr char line[] = "cancel nbticket\n";
     if (where == Window::Refusals::to_trace) tessary_trace1(__FILE__, __LINE__, line);
-    if (where == Window::Refusals::to_standard_error) std::fputs(line, stderr);
+    if (where == Window::Refusals::to_standard_error) to_standard_error("%s", line);
 }
 
 } // namespace

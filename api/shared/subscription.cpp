@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "api/shared/local_files.h"
 #include "api/shared/results.h"
 #include "services/call.h"
 
@@ -74,7 +75,7 @@ bool wait_for_cancel(TessaryNBTicket *ticket, const Listening &listening)
 {
     if (listening.reported_on) listening.reported_on->report_listening();
     const bool waited = nb_block_until_canceled(ticket) == 0;
-    if (!waited && listening.failed_wait) std::fputs(listening.failed_wait, stderr);
+    if (!waited && listening.failed_wait) to_standard_error("%s", listening.failed_wait);
     return waited;
 }
 

@@ -65,7 +65,8 @@ ZORP_REMOTE TessaryResult FT_closeSession(TessarySessionHandle *handle, ZORP_TIC
  *
  * The local file may be a pipe, or anything else that isn't a regular file. Once that has been read or written, the transfer
  * isn't begun again after a reconnection, and neither is any other operation that transfers it: the result is then
- * TESSARY_RESULT_CONNECTION_FAILED. While the connection stands, a cancel doesn't end the wait for a pipe's other end. */
+ * TESSARY_RESULT_CONNECTION_FAILED. While the connection stands, a cancel doesn't end the wait for a pipe's other end. A pipe
+ * whose reader leaves is a file that can't be written, and raises no SIGPIPE. */
 
 /* An upload first deletes the file that is already there. If that fails, it goes on only when the server says that there is no
  * such file, or is too old to be asked; otherwise that failure is the result and nothing is written. An empty local file has

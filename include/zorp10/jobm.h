@@ -1405,7 +1405,10 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
  *
  * A container is archived first and its children after it, each once, on the client into its directory. That runs to its end
  * also after a cancel, unless the connection stays down, and the ticket counts the jobs. When a child fails, what was archived
- * stays, but can only be restored one by one. */
+ * stays, but can only be restored one by one.
+ *
+ * What was archived in full has no data on the server any more. So restore it before you archive it again, and keep the directory
+ * of an attempt that failed: it may hold the only copy. */
 ZORP_CLIENT TessaryResult JOBM_archiveJob(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1647,9 +1650,9 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
  * The session's server is asked to send them. If it can't, they pass through the directory "JOBM_relocateJobs" in the current
  * one. A job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND in results, whatever the cause, and stays here.
  * Such causes are a file that comes shorter than it was told (-10), and a link or another user's directory of that name (-25).
- * A server that failed halfway may leave a job at the destination twice. One whose answer is lost (-9, -102), or lacks the
- * results that you have asked for (-10), may have sent them, so the library doesn't step in then. The call is never repeated:
- * look at both servers.
+ * A server that failed halfway may leave a job at the destination twice. One whose answer is lost (-9, -102), makes no sense or
+ * lacks the results that you have asked for (-10), may have sent them, so the library doesn't step in then. The call is never
+ * repeated: look at both servers.
  *
  * A container takes its children along, of which only listed ones are deleted here. If they can't be read, nothing is sent. If
  * one doesn't arrive, the copies of all are deleted again, as far as the destination still answers. A listed container that

@@ -116,9 +116,8 @@
  * ZORP_VERSION, ZORP_COPY and ZORP_RELEASE need no body; the departures of a copy or release follow its mark directly. Keep
  * formatters away from these headers: the call trace prints each declaration's text as it stands, less a leading const. */
 
-#define ZORP_PHYSICAL  /* a remote call that only bodies written by hand make */
-#define ZORP_PUSH      /* sent one way: no reply is waited for */
-#define ZORP_OMISSIBLE /* a new array that a sound reply may leave out although it counts entries */
+#define ZORP_PHYSICAL /* a remote call that only bodies written by hand make */
+#define ZORP_PUSH     /* sent one way: no reply is waited for */
 
 /* What a remote call does to a print job (dl.h): opens, pushes, adds, checks, submits or discards. It is the last mark. */
 #define ZORP_JOB(step)

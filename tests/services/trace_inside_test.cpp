@@ -1,5 +1,7 @@
 // What the call trace says of a call, block by block and value by value.
 #include <algorithm>
+#include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <fstream>
 #include <sstream>
@@ -9,6 +11,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "api/shared/local_files.h"
 #include "services/trace.h"
 
 using namespace zorp10;
@@ -350,6 +353,28 @@ TEST_F(Trace, GoesWhereItIsTold)
     testing::internal::CaptureStderr();
     to("/no/such/folder/trace").enter(arguments);
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "TRPCDUMP[/no/such/folder/trace] : ERROR opening dumpfile\n");
+}
+
+TEST_F(Trace, RaisesNoSignalWhenNobodyReadsIt)
+{
+    static std::atomic<int> signals = 0;
+    const auto handler = std::signal(SIGPIPE, [](int) { ++signals; });
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const int standard_error = dup(STDERR_FILENO);
+    dup2(ends[1], STDERR_FILENO);
+    for (const int end : ends) close(end);
+
+    const Operation call = operation({});
+    const Slot arguments[1];
+    CallTrace(call, Layer::outer, "stderr").enter(arguments);
+    tessary_perror("write");
+    to_standard_error("a line\n");
+
+    dup2(standard_error, STDERR_FILENO);
+    close(standard_error);
+    std::signal(SIGPIPE, handler);
+    EXPECT_EQ(signals, 0);
 }
 
 TEST_F(Trace, KeepsBlocksWhole)

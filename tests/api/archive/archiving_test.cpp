@@ -233,11 +233,17 @@ TEST_F(Archiving, AContainerThatCannotBeWholeGetsNoChildList)
 
     add_container(server, "box", {"a", "b", "c"});
     server.jobs.remove("b");
+    INIT_forceUnsafeArchiveBehaviour(handle); // so the client has the only copies
     const auto [result, name] = archive("box");
     EXPECT_EQ(result, TESSARY_RESULT_JOB_NOT_FOUND);
     EXPECT_THAT(names_in(local / name), testing::AllOf(testing::SizeIs(5), testing::Not(testing::Contains("ctnrlist.000"))));
     EXPECT_EQ(describe(server, "c"), "c");
     EXPECT_EQ(server.jobs.value("box", "container action pending"), std::nullopt);
+
+    // A second attempt has nothing left to archive, and doesn't pass for a whole one.
+    add_job(server, "b");
+    EXPECT_EQ(archive("box").result, TESSARY_RESULT_ITEM_NOT_FOUND);
+    EXPECT_THAT(names_in(folder), ElementsAre(name));
 }
 
 TEST(ArchivingDisturbed, AContainerLosesItsMarkAlsoWhenTheConnectionBreaks)

@@ -7,6 +7,7 @@
 
 #include "archive_stage.h"
 #include "comes_true.h"
+#include "foreign_share.h"
 
 namespace {
 
@@ -291,6 +292,18 @@ TEST_F(Restoring, ANewSourceMakesANewJob)
     ASSERT_EQ(second.result, TESSARY_RESULT_OK);
     EXPECT_TRUE(server.printing.data(second.text) == sample(300'000));
     EXPECT_THAT(names_in(folder), ElementsAre("new"));
+}
+
+TEST_F(Restoring, ASourceCanBeReplacedAgainWhereAllBelongsToAnotherUser)
+{
+    add_job(server, "menu");
+    fill(local / "new", "text");
+    on_foreign_share = true;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(replace("menu", local / "new").result, TESSARY_RESULT_OK);
+    EXPECT_THAT(names_in(folder), ElementsAre("new"));
+    fs::create_directory(local / "impose.menu");
+    EXPECT_EQ(replace("menu", local / "new").result, TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+    on_foreign_share = false;
 }
 
 TEST_F(Restoring, AReplacementThatCannotBeMadeTouchesNothing)

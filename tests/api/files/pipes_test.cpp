@@ -1,6 +1,8 @@
 // Transfers from and into pipes, which can't be taken from their start again.
+#include <atomic>
 #include <csignal>
 #include <future>
+#include <set>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -53,7 +55,8 @@ struct Application {
 struct Transfer {
     const char *name;
     TessaryResult (*start)(Application &, TessaryNBTicket *);
-    bool (*has_arrived)(Application &) = nullptr; // of an upload
+    bool (*has_arrived)(Application &) = nullptr;                     // of an upload
+    std::set<TessaryResult> not_written{TESSARY_RESULT_SYSTEM_ERROR}; // of a download
 };
 
 bool is_stored(Application &app) { return contents(app.server.files.place(app.resource)) == app.bytes; }
@@ -69,7 +72,10 @@ const Transfer uploads[] = {
 };
 const Transfer downloads[] = {
     {"get", [](auto &app, auto ticket) { return FT_getFile(app.files, "/saved", app.pipe, ticket); }},
-    {"stream", [](auto &app, auto ticket) { return FT_streamFile(app.files, "/saved", app.pipe, ticket); }},
+    {"stream",
+     [](auto &app, auto ticket) { return FT_streamFile(app.files, "/saved", app.pipe, ticket); },
+     nullptr,
+     {TESSARY_RESULT_GENERAL_FAILURE, TESSARY_RESULT_CANCELED}},
     {"save", [](auto &app, auto ticket) { return SERVER_saveConfiguration(app.handle, app.pipe, ticket); }},
 };
 const auto by_name = [](const auto &tested) { return tested.param.name; };
@@ -131,6 +137,31 @@ TEST_P(IntoAPipe, NothingIsWrittenAgainAfterALossBetweenTwoPieces)
     const bool came_before_the_loss = result == TESSARY_RESULT_OK && arrived == app.bytes; // as a stream's rest may
     EXPECT_TRUE(came_before_the_loss || result == TESSARY_RESULT_CONNECTION_FAILED) << result;
     EXPECT_TRUE(app.bytes.starts_with(arrived));
+}
+
+TEST_P(IntoAPipe, AReaderThatLeavesIsAFailureAndNoSignal)
+{
+    static std::atomic<int> signals;
+    signals = 0;
+    Stage stage;
+    Application app(stage);
+    std::signal(SIGPIPE, [](int) { ++signals; });
+    sigset_t pipe, pending;
+    sigemptyset(&pipe);
+    sigaddset(&pipe, SIGPIPE);
+    for (const bool has_own : {false, true}) { // one that the application itself holds back
+        pthread_sigmask(has_own ? SIG_BLOCK : SIG_UNBLOCK, &pipe, nullptr);
+        if (has_own) raise(SIGPIPE);
+        auto reader = std::async(std::launch::async, [&] { std::ifstream(app.path).peek(); });
+        const TessaryResult result = GetParam().start(app, nullptr);
+        EXPECT_TRUE(GetParam().not_written.contains(result)) << result;
+        app.end(reader);
+        sigpending(&pending);
+        EXPECT_EQ(sigismember(&pending, SIGPIPE), has_own);
+        EXPECT_EQ(signals, 0);
+    }
+    pthread_sigmask(SIG_UNBLOCK, &pipe, nullptr);
+    EXPECT_EQ(signals, 1);
 }
 
 // A pipe stays open for a repetition of the transfer, but the work around that is none of the library's.

@@ -4,6 +4,7 @@
 #include <future>
 #include <thread>
 
+#include <dlfcn.h>
 #include <sys/stat.h>
 
 #include "connected.h"
@@ -13,6 +14,20 @@ using namespace printserver;
 using testing::ElementsAre;
 using testing::FloatEq;
 using testing::IsEmpty;
+
+// What happens when a signal interrupts the next opening of a file.
+static std::atomic<const std::function<void()> *> interruption = nullptr;
+
+// It stands in front of the system's.
+[[gnu::visibility("default")]] std::FILE *fopen(const char *path, const char *mode)
+{
+    static auto *const open_file = reinterpret_cast<std::FILE *(*)(const char *, const char *)>(dlsym(RTLD_NEXT, "fopen"));
+    const std::function<void()> *const interrupt = interruption.exchange(nullptr);
+    if (!interrupt) return open_file(path, mode);
+    (*interrupt)();
+    errno = EINTR;
+    return nullptr;
+}
 
 namespace {
 
@@ -107,6 +122,20 @@ TEST_P(EitherWay, APipeFlowsAsItIsWrittenUntilTheRangeIsComplete)
     send.feed(data);
     EXPECT_EQ(send.ticket.result(), TESSARY_RESULT_OK);
     EXPECT_TRUE(job.data() == "abc" + data);
+}
+
+TEST_F(PrintData, ASignalEndsTheWaitForAPipesWriterOnlyAfterACancel)
+{
+    PrintJob job(*this, Way::acknowledged);
+    Ticket ticket;
+    const std::function<void()> with_cancel = [&] { NB_cancel(ticket); }, alone = [] {};
+    interruption = &with_cancel;
+    ASSERT_EQ(DL_writeFile(job, file.c_str(), ticket), TESSARY_RESULT_OK);
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
+    EXPECT_EQ(job.data(), "");
+    interruption = &alone;
+    EXPECT_EQ(DL_writeFile(job, file.c_str(), nullptr), TESSARY_RESULT_OK);
+    EXPECT_TRUE(job.data() == data);
 }
 
 TEST_P(EitherWay, ACancelledSendLeavesNoJob)

@@ -1,5 +1,6 @@
 // Jobs and containers from one server to another, sent by the server or carried by the client.
 #include "comes_true.h"
+#include "foreign_share.h"
 #include "relocator.h"
 
 namespace {
@@ -115,22 +116,37 @@ TEST_F(Relocation, TheClientStepsInForAServerThatHasNotDoneIt)
 {
     const Texts two{add_job(server, "a"), add_job(server, "b")};
     const auto none = std::nullopt;
-    for (const auto &reply : {to_values(-11, 0, none, none), to_values(-11, 3, std::array{1, 2, 3}, Texts(3, "x")),
-                              to_values(0, 0, none, none), to_values(0, 2, std::array{0, 0}, none)}) {
+    for (const auto &reply : {to_values(-11, 0, none, none), to_values(-11, 2, none, none),
+                              to_values(-11, 3, std::array{1, 2, 3}, Texts(3, "x")), to_values(0, 0, none, none)}) {
         server.bend("JOBM_relocateJobs", {.answer = Answer::with(reply)});
         EXPECT_THAT(relocate(two, both), FieldsAre(0, two, ElementsAre(0, 0)));
     }
-    for (const TessaryResult unknown : {TESSARY_RESULT_TIMEOUT, TESSARY_RESULT_CONNECTION_FAILED}) {
-        server.bend("JOBM_relocateJobs", {.answer = Answer::result(unknown)});
-        EXPECT_EQ(relocate(two, neither).result, unknown);
-    }
     EXPECT_EQ(describe(server), two);
+}
+
+TEST_F(Relocation, AServerWhoseAnswerIsLostOrMakesNoSenseMayHaveDoneIt)
+{
+    const Texts two{add_job(server, "a"), add_job(server, "b")};
+    const auto none = std::nullopt;
+    const std::pair<Answer, TessaryResult> answers[] = {
+        {Answer::result(TESSARY_RESULT_TIMEOUT), TESSARY_RESULT_TIMEOUT},
+        {Answer::result(TESSARY_RESULT_CONNECTION_FAILED), TESSARY_RESULT_CONNECTION_FAILED},
+        {Answer::with(to_values(0, "two")), TESSARY_RESULT_PROTOCOL_ERROR},
+        {Answer::with(to_values(0, 2, none, none)), TESSARY_RESULT_PROTOCOL_ERROR},
+        {Answer::with(to_values(0, 2, std::array{0, 0}, Texts{"a"})), TESSARY_RESULT_PROTOCOL_ERROR},
+    };
+    for (const auto &[answer, result] : answers) {
+        server.bend("JOBM_relocateJobs", {.answer = answer});
+        for (const Wanted wanted : {neither, both})
+            EXPECT_THAT(relocate(two, wanted), FieldsAre(result, IsEmpty(), IsEmpty())) << &result - &answers[0].second;
+    }
+    EXPECT_THAT(server.log("JOBM_prepareArchiveEx"), IsEmpty());
 }
 
 TEST_F(Relocation, AServerThatTellsNoResultsMayHaveDoneItAllTheSame)
 {
     add_job(server, "a");
-    for (const Answer &answer : {Answer::result(0), Answer::only(0), Answer::with(to_values(0, 1, std::nullopt, std::nullopt))}) {
+    for (const Answer &answer : {Answer::result(0), Answer::only(0)}) {
         server.bend("JOBM_relocateJobs", {.answer = answer});
         EXPECT_THAT(relocate({"a"}, results), FieldsAre(TESSARY_RESULT_PROTOCOL_ERROR, IsEmpty(), IsEmpty()));
         EXPECT_EQ(relocate({"a"}, neither).result, TESSARY_RESULT_OK);
@@ -218,6 +234,18 @@ TEST_F(Relocation, TheClientsRoadFollowsNoLink)
     EXPECT_THAT(names_in(local.path()), ElementsAre("private"));
     EXPECT_THAT(names_in(working_directory), ElementsAre(foreign.filename()));
     fs::remove_all(working_directory);
+}
+
+TEST_F(Relocation, TheClientsRoadKnowsTheDirectoryThatItHasMade)
+{
+    const Texts three{add_job(server, "a"), add_job(server, "b"), add_job(server, "c")};
+    server.bend("JOBM_relocateJobs", {.not_offered = true});
+    on_foreign_share = true;
+    fs::create_directory(working_directory);
+    EXPECT_THAT(relocate({"a"}, results), FieldsAre(TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH, IsEmpty(), ElementsAre(-50)));
+    EXPECT_TRUE(fs::remove(working_directory));
+    EXPECT_THAT(relocate(three, results), FieldsAre(0, IsEmpty(), ElementsAre(0, 0, 0)));
+    on_foreign_share = false;
 }
 
 TEST_F(Relocation, ADestinationOnThisMachineIsAskedForItsAddress)
