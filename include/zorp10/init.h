@@ -15,6 +15,7 @@
  *
  * A call that begins while any connection is down fails at once with -9. One that is under way when an automatic connection
  * breaks is tried again from its start every two seconds, until the handle's timeout has passed; but see ZORP_ONCE (marks.h).
+ * A server's host that vanishes without a word, as when it loses power, is noticed after about a minute.
  *
  * Sections: Connecting; Disconnecting; The state of a connection; Time limits; Options; The call trace of one connection;
  * Versions. */
@@ -29,7 +30,7 @@ ZORP_BEGIN
 
 /* Connects with a handle that the library allocates, and that INIT_disconnect releases. A failure leaves nothing to release.
  *
- *   hostname          a name or an address, of at most 255 characters
+ *   hostname          a name or an address, of at most 255 characters. Of several addresses the first that answers is taken
  *   username          NULL or empty: nobody logs in. A user of a domain is "domain/:name". Sessions are opened with the same
  *                     name and password, for NULL as "guest"
  *   application_name  what the server is told; for NULL the environment variable "_". It and the key may be NULL
@@ -54,7 +55,11 @@ ZORP_BEGIN
  *
  * With auto_reconnect give the call a ticket, and keep its texts and the variable *server_handle in place until it has ended.
  * The handle is there, and can be disconnected, from before the first attempt. The ticket's count rises by 1 whenever the
- * connection has been made, and max_tries holds for each time. The call ends with
+ * connection has been made, and max_tries holds for each time. So a progress callback on that ticket, with a count step of 1, can
+ * open your sessions anew. The next reconnection waits until it has returned. When the connection breaks meanwhile, the
+ * callback's calls fail at once with -9, and once the connection has been made again the callback comes again.
+ *
+ * The call ends with
  *
  *     0, -103   when it is cancelled: 0 while connected, -103 during attempts
  *     -102      when max_tries have run out
@@ -233,7 +238,8 @@ ZORP_LOCAL TessaryResult INIT_getConnectedAddress(TessaryServerHandle *handle, Z
 
 /* --- Time limits, in seconds; 0 or less: none. They hold for each request, so an operation that makes many may take longer.
  * The timeout, which the connect sets first, covers a request from start to end. The idle timeout, 8 at first, covers the
- * server's silence: one that is still at work gives signs of life. Either ends a call with -102. */
+ * server's silence: one that is still at work gives signs of life, and a slow line is no silence while what was sent goes on
+ * reaching the server's host. Either ends a call with -102. */
 
 ZORP_CLIENT TessaryResult INIT_getTimeout(TessaryServerHandle *handle, ZORP_OUT int32 *timeout_seconds, ZORP_TICKET);
 

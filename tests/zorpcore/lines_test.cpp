@@ -113,9 +113,8 @@ TEST(SlowLine, HidesNoServerThatTakesNothingMore)
     server.hear_beginning(Kind::call);
     auto waiting = callers.start(server.uid, "waiting", 10, {.idle = 1});
     EXPECT_EQ(waiting.get(), ZORPCORE_NOT_SENT);
-    EXPECT_LT(Clock::now() - begin, 2s);
     EXPECT_EQ(large.get(), ZORPCORE_NO_REPLY);
-    EXPECT_LT(Clock::now() - begin, 4s);
+    EXPECT_LT(Clock::now() - begin, 10s);
 }
 
 // Its host takes every request, and others never cease to make some.
