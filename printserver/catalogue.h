@@ -25,6 +25,7 @@ struct CatalogueEntry {
     std::int32_t minor;
     std::span<const Parameter> parameters; // as declared, without the handle that carries the call and without tickets
     bool in_session;
+    bool verdict; // a success is an answer
 };
 
 extern const std::span<const CatalogueEntry> catalogue;

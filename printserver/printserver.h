@@ -58,9 +58,10 @@ struct Bend {
     enum class Cut { none, before_reply, after_reply } cut = Cut::none; // the work is done in either case
     int after = 0;                                                      // how many calls pass as they are before it begins
     int times = -1;                                                     // how many calls it holds for; -1: all
-    std::optional<float> percent{}; // what the signs of life of a held or delayed call say, the first of them at once
+    std::optional<float> percent{};     // what the signs of life of a held or delayed call say, the first of them at once
     std::optional<Answer> after_work{}; // the work is done, but this is what the client gets
     bool restarts = false;              // restart() comes in place of the reply; the work is done
+    bool wordless = false;              // a success is told without a reply, as some servers do after a write
 };
 
 class PrintServer {

@@ -91,6 +91,7 @@ void carry_out(const Call &call)
 {
     Answer answer = work(call);
     if (call.bend().after_work) answer = *call.bend().after_work;
+    if (call.bend().wordless && !answer.values.empty() && answer.values[0].number == TESSARY_RESULT_OK) answer = Answer::only(0);
     const std::int32_t code = answer.code;
     if (call.bend().restarts) return call.server.restart();
     if (call.bend().cut == Bend::Cut::before_reply) return call.client->cut();

@@ -72,7 +72,9 @@ void bind_new_sessions(const Operation &operation, const Slot *arguments, Tessar
 // A body may be about to build on it.
 bool needs_whole_answer(const Operation &operation)
 {
-    const auto comes_back = [](const Item &item) { return item.way != Way::in && item.kind != Kind::server_handle; };
+    const auto comes_back = [](const Item &item) {
+        return item.way != Way::in && item.kind != Kind::server_handle && item.kind != Kind::ticket;
+    };
     return Caller::current().needs_whole_answers && std::ranges::any_of(operation.parameters, comes_back);
 }
 

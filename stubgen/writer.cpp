@@ -160,7 +160,7 @@ std::string catalogue_source(const Model &model)
         const int added = add_parameters(operation, parameters);
         const bool in_session = operation.carrier >= 0 && operation.parameters[operation.carrier].kind == Kind::session_handle;
         entries += fill(R"(    {"@name@", "@call@", "@interface@", "@request@", "@reply@", @major@, @minor@,
-     {parameters + @first@, @added@}, @session@},
+     {parameters + @first@, @added@}, @session@, @verdict@},
 )",
                         {{"name", operation.name},
                          {"call", call_fingerprint(operation)},
@@ -171,7 +171,8 @@ std::string catalogue_source(const Model &model)
                          {"minor", family.minor},
                          {"first", std::to_string(first)},
                          {"added", std::to_string(added)},
-                         {"session", truth(in_session)}});
+                         {"session", truth(in_session)},
+                         {"verdict", truth(operation.marks.contains("verdict"))}});
         first += added;
     }
     return notice + fill(R"(#include "catalogue.h"

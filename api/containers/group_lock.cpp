@@ -2,6 +2,7 @@
 #include "api/containers/steps.h"
 #include "api/jobs/single_job.h"
 #include "api/shared/outcome.h"
+#include "api/shared/session.h"
 #include "api/shared/texts.h"
 
 using namespace zorp10;
@@ -57,7 +58,9 @@ TessaryResult trpc_blocking_JOBM_lockContainerGroup(TessarySessionHandle *sessio
         result = is_unknown(claimed) ? claimed : weightier(result, claimed);
         if (is_unknown(result)) break;
     }
-    if (failed(result)) release(session, flagged);
+    if (failed(result)) // or the next claim would meet them
+        roll_back(session, JOBM_openSession, JOBM_closeSession,
+                  [&](TessarySessionHandle *open) { return release(open, flagged); });
     return result;
 }
 

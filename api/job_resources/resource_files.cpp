@@ -66,14 +66,20 @@ TessaryResult list_for_caller(TessarySessionHandle *files, const std::string &fo
     return result;
 }
 
+TessaryResult make_folder(TessarySessionHandle *files, const char *folder)
+{
+    const TessaryResult made = trpc_blocking_FT_mkdir(files, folder, nullptr);
+    return made == TESSARY_RESULT_ITEM_EXISTS ? TESSARY_RESULT_OK : made; // another upload has just made it
+}
+
 TessaryResult make_folders(TessarySessionHandle *files, const char *job_folder, const char *type_folder)
 {
     boolean has_job = false;
     boolean has_type = false;
     TessaryResult result = ask(trpc_blocking_FT_fileExists, files, job_folder, &has_job);
     if (!failed(result) && has_job) result = ask(trpc_blocking_FT_fileExists, files, type_folder, &has_type);
-    if (!failed(result) && !has_job) result = trpc_blocking_FT_mkdir(files, job_folder, nullptr);
-    if (!failed(result) && !has_type) result = trpc_blocking_FT_mkdir(files, type_folder, nullptr);
+    if (!failed(result) && !has_job) result = make_folder(files, job_folder);
+    if (!failed(result) && !has_type) result = make_folder(files, type_folder);
     return result;
 }
 

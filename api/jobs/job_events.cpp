@@ -113,16 +113,19 @@ TessaryResult follow_jobs(TessarySessionHandle *session, const Wishes &wishes, c
                                  .every_deletion = wishes.every_deletion};
     subscription.subscriber.count().expect_listening();
 
-    // No class yet: whatever can fail after the callback is attached has to find the Detachment there.
-    EventInterest interest(server, {}, trpc_callback_JOBM_getEvents, &subscription, ticket);
+    EventInterest interest(server, trpc_callback_JOBM_getEvents, &subscription, ticket);
     ServerMask mask(session);
-    const Detachment at_the_end{subscription.hold_back, interest};
+    const Detachment at_the_end{subscription.hold_back, interest}; // before the callback is attached
+    if (!wishes.initialize) interest.attach();                     // so that no event is missed
     interest.widen({{job_message::deleted}});
     mask.join(wishes.filter);
     interest.widen(interests_of(subscription.coalesces, wishes.page_events));
     if (wishes.needs_events && failed(interest.result())) return interest.result();
 
     if (wishes.initialize) {
+        // The list makes up for all earlier events. They may have been sent for another subscription that has ended meanwhile,
+        // and with it what followed them: behind the list they would be old news that nothing corrects.
+        interest.attach();
         deliver_present_jobs(subscription);
         deliver_initial(subscription, nullptr, nullptr);
     }

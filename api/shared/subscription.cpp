@@ -8,25 +8,24 @@
 
 namespace zorp10 {
 
+EventInterest::EventInterest(TessaryServerHandle *handle, zorpcore_event_callback callback, void *state, TessaryNBTicket *ticket)
+    : handle_(handle), connection_(read(handle->uid)), callback_(callback), state_(state), ticket_(ticket)
+{
+}
+
 EventInterest::EventInterest(TessaryServerHandle *handle, Interests interests, zorpcore_event_callback callback, void *state,
                              TessaryNBTicket *ticket)
-    : handle_(handle), connection_(read(handle->uid)), interests_(std::move(interests)), callback_(callback), state_(state),
-      ticket_(ticket)
+    : EventInterest(handle, callback, state, ticket)
 {
-    con_add_callback(connection_, take, this); // first, so that no event is missed
-    try {
-        result_ = tessary_client_trpc_map_return_codes(tell_server(true), handle, "con_change_interests");
-    } catch (...) {
-        con_delete_callback(connection_, take, this); // no destructor will
-        throw;
-    }
+    attach(); // first, so that no event is missed
+    widen(std::move(interests));
 }
 
 EventInterest::~EventInterest()
 {
     detach();
     if (interests_.withdrawal == Interests::Withdrawal::reversed) std::ranges::reverse(interests_.classes);
-    tell_server(false);
+    con_change_interests(connection_, interests_.classes.data(), static_cast<int32>(interests_.classes.size()), false);
 }
 
 void EventInterest::widen(Interests all)
@@ -38,12 +37,8 @@ void EventInterest::widen(Interests all)
     result_ = first_failure(result_, tessary_client_trpc_map_return_codes(code, handle_, "con_change_interests"));
 }
 
+void EventInterest::attach() { con_add_callback(connection_, take, this); }
 void EventInterest::detach() { con_delete_callback(connection_, take, this); }
-
-int32 EventInterest::tell_server(bool wanted) const
-{
-    return con_change_interests(connection_, interests_.classes.data(), static_cast<int32>(interests_.classes.size()), wanted);
-}
 
 void EventInterest::take(zorpcore_event *event, void *interest)
 try {

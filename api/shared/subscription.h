@@ -24,6 +24,8 @@ class EventInterest {
 public:
     EventInterest(TessaryServerHandle *handle, Interests interests, zorpcore_event_callback callback, void *state,
                   TessaryNBTicket *ticket);
+    // For a subscription with steps of its own in between: without a class yet, and without the callback.
+    EventInterest(TessaryServerHandle *handle, zorpcore_event_callback callback, void *state, TessaryNBTicket *ticket);
     ~EventInterest();
     EventInterest(const EventInterest &) = delete;
     EventInterest &operator=(const EventInterest &) = delete;
@@ -31,13 +33,12 @@ public:
     // A failure: the server doesn't know of it, and sends nothing before the connection is re-established.
     TessaryResult result() const { return result_; }
 
-    // For a subscription with steps of its own in between.
     void widen(Interests all); // the present ones are among them; the server is told of the others
+    void attach();             // the callback gets what arrives from now on
     void detach();             // ends the callback ahead of the interests
 
 private:
     static void take(zorpcore_event *event, void *interest);
-    int32 tell_server(bool wanted) const;
 
     TessaryServerHandle *const handle_;
     const int32 connection_;
@@ -45,7 +46,7 @@ private:
     const zorpcore_event_callback callback_;
     void *const state_;
     const TicketId ticket_;
-    TessaryResult result_;
+    TessaryResult result_ = TESSARY_RESULT_OK;
 };
 
 // The count on a subscription's ticket. Where its first 1 says that the subscription listens, events that come earlier are

@@ -55,6 +55,12 @@ bool is_read(const Received &call)
     return entry && std::ranges::any_of(entry->parameters, &printserver::Parameter::output);
 }
 
+bool is_write(const Received &call)
+{
+    const printserver::CatalogueEntry *const entry = printserver::catalogue_entry(call.name);
+    return entry && !entry->verdict && !call.one_way && !is_read(call);
+}
+
 bool can_befall(Fault fault, const Received &call)
 {
     if (fault == Fault::refusal || fault == Fault::late_reply) return !call.one_way;
@@ -91,8 +97,9 @@ Faults operator+(Faults some, const Faults &more)
     return some;
 }
 
-Round::Round(const ConnectionOptions &options, Fault fault, std::size_t request, std::optional<std::string> &undisturbed)
-    : Stage(options), fault(fault), automatic_(options.automatic), request_(request), undisturbed_(undisturbed)
+Round::Round(const ConnectionOptions &options, Fault fault, std::size_t request, std::optional<std::string> &undisturbed,
+             Writes writes)
+    : Stage(options), fault(fault), automatic_(options.automatic), request_(request), writes_(writes), undisturbed_(undisturbed)
 {
     if (fault == Fault::gone) INIT_setTimeout(handle, 0, nullptr);
 }
@@ -120,6 +127,7 @@ std::optional<Bend> Round::choose(const Received &call)
                         .one_way = call.one_way,
                         .arguments = {},
                         .connection = call.connection});
+    if (writes_ == Writes::only_acknowledged && is_write(call)) return Bend{.wordless = true};
     if (fault == Fault::none || requests.size() != request_ + 1) return std::nullopt;
     failed = call.name;
     has_struck_ = true;
@@ -181,23 +189,27 @@ void Round::expect_same_end(TessaryResult result, const std::string &state)
 {
     if (fault == Fault::none) {
         EXPECT_EQ(result, TESSARY_RESULT_OK);
-        undisturbed_ = state;
-    } else if (result == TESSARY_RESULT_OK) {
-        EXPECT_EQ(state, undisturbed_.value_or("what the round without a fault never told"));
+        if (!undisturbed_) undisturbed_ = state;
+    }
+    if (result == TESSARY_RESULT_OK) {
+        EXPECT_EQ(state, undisturbed_.value_or("what the first round never told"));
     }
 }
 
 void sweep(const Faults &faults, const ConnectionOptions &options, const std::function<void(Round &)> &test)
 {
     std::optional<std::string> undisturbed;
-    const auto play = [&](Fault fault, std::size_t request, const std::string &told) {
+    const auto play = [&](Fault fault, std::size_t request, const std::string &told,
+                          Round::Writes writes = Round::Writes::answered) {
         SCOPED_TRACE(told + name_of(fault));
-        Round round(options, fault, request, undisturbed);
+        Round round(options, fault, request, undisturbed, writes);
         test(round);
         return round.requests;
     };
     const std::vector<Received> requests = play(Fault::none, 0, "");
     ASSERT_FALSE(requests.empty()) << "the workflow makes no request inside Round::disturb";
+    if (std::ranges::any_of(requests, is_write))
+        play(Fault::none, 0, "writes acknowledged without a reply, ", Round::Writes::only_acknowledged);
 
     const std::size_t rounds = requests.size() * faults.size();
     std::atomic<std::size_t> next = 0;

@@ -7,8 +7,9 @@
 //         ... EXPECT what must hold whatever happened ...
 //     });
 //
-// A first round without a fault counts the requests. The others run side by side, each on a stage of its own, so they share
-// nothing that the test doesn't share itself. Only one request of a round fails: a reconnection and a repetition go through.
+// A first round without a fault counts the requests. In a second one the server acknowledges every write without a reply, which
+// is no fault either. The others run side by side, each on a stage of its own, so they share nothing that the test doesn't share
+// itself. Only one request of a round fails: a reconnection and a repetition go through.
 // Under a sanitizer a sweep with more than three faults plays only a share of its rounds.
 #pragma once
 
@@ -42,8 +43,11 @@ inline const Faults all_faults = cuts + refusals + restarts + lost_answers + Fau
 
 class Round : public Stage {
 public:
-    // undisturbed: the end state, as the round without a fault finds it and leaves it for the others.
-    Round(const ConnectionOptions &options, Fault fault, std::size_t request, std::optional<std::string> &undisturbed);
+    enum class Writes { answered, only_acknowledged };
+
+    // undisturbed: the end state, as the first round finds it and leaves it for the others.
+    Round(const ConnectionOptions &options, Fault fault, std::size_t request, std::optional<std::string> &undisturbed,
+          Writes writes);
     ~Round() { server.bend_chosen({}); }
 
     // Beforehand, for a workflow that connects to a second server: that one's requests count and fail instead, those whose names
@@ -68,7 +72,7 @@ public:
                       const std::function<bool(TessaryNBTicket *)> &has_enough = {});
     static bool listens(TessaryNBTicket *ticket); // for has_enough: the ticket has counted
 
-    // A result of 0 means the same end state as without the fault. The state is anything that a test can print.
+    // A result of 0 means the same end state as in the first round. The state is anything that a test can print.
     template <class State>
     void expect_whole_work(TessaryResult result, const State &state)
     {
@@ -94,6 +98,7 @@ private:
     std::vector<std::string> beginnings_{""};
     const bool automatic_;
     const std::size_t request_;
+    const Writes writes_;
     std::optional<std::string> &undisturbed_;
     std::atomic<bool> has_struck_ = false;
 };

@@ -1,6 +1,23 @@
 #include <future>
 
+#include <dlfcn.h>
+
+#include <zorp10/init.h>
+
+#include "comes_true.h"
 #include "container_stage.h"
+
+static std::atomic<bool> is_cut = false;
+static std::atomic<bool> is_known_to_be_cut = false;
+
+// Stands in front of the library's own, so that a roll-back begins only when the library knows of the outage.
+TessaryResult JOBM_clearLockFlag(TessarySessionHandle *session, const char *job, const char *flag, TessaryNBTicket *ticket)
+{
+    static auto *const clear = reinterpret_cast<decltype(&JOBM_clearLockFlag)>(dlsym(RTLD_NEXT, __func__));
+    const auto is_down = [&] { return INIT_handleIsValid(session->server_handle, nullptr) != TESSARY_RESULT_OK; };
+    if (is_cut.exchange(false)) is_known_to_be_cut = comes_true(is_down);
+    return clear(session, job, flag, ticket);
+}
 
 namespace {
 
@@ -88,6 +105,23 @@ TEST_F(GroupLock, IsKeptAgainstAnotherClient)
     compete({"B", "C"});
 }
 
+TEST(GroupLockOutage, LeavesNoFlagInTheWayOfTheNextClaim)
+{
+    Stage stage({.automatic = true});
+    Workbench bench(stage);
+    stage.server.bend("JOBM_testAndSetLockFlag", {.hold = true, .after = 1, .times = 1});
+    TextArray group{"A", "B"};
+    Ticket ticket;
+    ASSERT_EQ(JOBM_lockContainerGroup(bench.session, group, 2, nullptr, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(stage.server.wait_for("JOBM_testAndSetLockFlag", 2));
+    is_cut = true;
+    stage.server.stop();
+    EXPECT_TRUE(comes_true([] { return is_known_to_be_cut.load(); }));
+    stage.server.start();
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(flagged_on(stage.server), "");
+}
+
 TEST(GroupLockSweep, AClaimIsNotRepeatedAndNeverTakesAnotherContainersChild)
 {
     for (const bool is_free : {true, false})
@@ -98,7 +132,13 @@ TEST(GroupLockSweep, AClaimIsNotRepeatedAndNeverTakesAnotherContainersChild)
             const TessaryResult result = round.run(
                 [&](TessaryNBTicket *ticket) { return JOBM_lockContainerGroup(bench.session, group, 2, nullptr, ticket); });
             EXPECT_NE(result, is_free ? TESSARY_RESULT_BUSY : TESSARY_RESULT_OK);
-            if (is_free) round.expect_whole_work(result, flagged_on(round.server));
+            if (!is_free) return;
+            const std::string flagged = flagged_on(round.server);
+            round.expect_whole_work(result, flagged);
+            const bool is_a_surely_flagged = round.requests.size() > 1;
+            if (result != TESSARY_RESULT_OK && is_a_surely_flagged && round.fault != Fault::gone) {
+                EXPECT_EQ(flagged.find('A'), flagged.npos) << "the next claim would meet it";
+            }
         });
 }
 

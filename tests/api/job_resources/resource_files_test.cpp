@@ -1,4 +1,6 @@
 // The resource files of a job.
+#include <future>
+
 #include <zorp10/ft.h>
 #include <zorp10/jobm.h>
 #include <zorp10/misc.h>
@@ -167,6 +169,18 @@ TEST_F(Resources, AnUploadMakesOnlyTheMissingFoldersAndKeepsThem)
     EXPECT_THAT(steps("art"), ElementsAre("FT_fileExists", "FT_mkdir", "FT_mkdir"));
     EXPECT_THAT(steps("fonts"), ElementsAre("FT_fileExists", "FT_fileExists", "FT_mkdir"));
     EXPECT_THAT(steps("art"), ElementsAre("FT_fileExists", "FT_fileExists"));
+}
+
+TEST_F(Resources, FirstUploadsAtOnceShareTheirFolders)
+{
+    server.bend("FT_mkdir", {.hold = true}); // until all have found the job's folder missing
+    std::vector<std::future<TessaryResult>> uploads;
+    for (const auto &[type, name] : {std::pair("art", "logo"), {"art", "page"}, {"fonts", "serif"}})
+        uploads.push_back(std::async(std::launch::async, [this, type, name] { return app.put(type, name); }));
+    EXPECT_TRUE(server.wait_for("FT_mkdir", 3));
+    server.release("FT_mkdir");
+    for (auto &upload : uploads) EXPECT_EQ(upload.get(), ok);
+    EXPECT_THAT(app.stored(), ElementsAre("art/logo", "art/page", "fonts/serif"));
 }
 
 TEST_F(Resources, ARemovalSelectsFilesByName)

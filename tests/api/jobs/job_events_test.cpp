@@ -106,6 +106,28 @@ TEST_F(JobSubscription, TheWholeListComesBeforeWhatHappensMeanwhile)
     EXPECT_EQ(server.log("JOBM_getJobListWithAttributes").size(), 3u);
 }
 
+TEST_F(JobSubscription, TheListIsNotFollowedByWhatWasSentForAnEarlierSubscription)
+{
+    const std::string id = server.jobs.add();
+    con_set_interest(handle, handle->uid, JobMessage::changed, 1, 0, 0); // the earlier one's
+    server.bend("JOBM_registerMask", {.hold = true});
+    const AttributeList filter({{"status"}});
+    JobEvents events;
+    Ticket ticket;
+    ASSERT_EQ(JOBM_getFilteredEvents(jobs, true, false, filter, events.take, &events, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("JOBM_registerMask"));
+    server.jobs.set(id, "status", "printing");
+    con_unset_interest(handle, handle->uid, JobMessage::changed, 0, 0, 0);
+    server.jobs.set(id, "status", "done printing");
+    server.release("JOBM_registerMask");
+
+    ASSERT_TRUE(reaches(ticket, 1));
+    server.jobs.set(id, "status", "archived");
+    const Attributes done{{"status", "done printing"}}, archived{{"status", "archived"}};
+    EXPECT_THAT(events.wait_for(3), ElementsAre(Seen{TESSARY_JOBEVENTTYPE_INITIAL, id, done, 0, 0, 0, 0}, end_of_list,
+                                                Seen{TESSARY_JOBEVENTTYPE_CHANGED, id, archived}));
+}
+
 TEST_F(JobSubscription, AListThatRepeatsItselfEnds)
 {
     using printserver::to_values;
