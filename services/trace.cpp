@@ -1,6 +1,7 @@
 #include "services/trace.h"
 
 #include <array>
+#include <cerrno>
 #include <cstdlib>
 
 #include <pthread.h>
@@ -23,6 +24,14 @@ const char *tags(Way way)
     case Way::in_out: return "IN,OUT";
     default: return "OUT,MALLOC";
     }
+}
+
+// A pipe opens when its reader has come, and no signal ends that wait.
+std::FILE *open_target(const char *path)
+{
+    std::FILE *target;
+    while (!(target = std::fopen(path, "a")) && errno == EINTR) continue;
+    return target;
 }
 
 // A block of the trace. It is formatted in memory, so that the trace lock is held only while it is written.
@@ -56,7 +65,7 @@ private:
         const zorpcore::NoPipeSignal quiet;
         const std::string_view name = target;
         const bool standard = name == "-" || name == "stdout" || name == "stderr";
-        std::FILE *const to = standard ? (name == "stderr" ? stderr : stdout) : std::fopen(target, "a");
+        std::FILE *const to = standard ? (name == "stderr" ? stderr : stdout) : open_target(target);
         if (!to) {
             std::fprintf(stderr, "TRPCDUMP[%s] : ERROR opening dumpfile\n", target);
             return;

@@ -36,6 +36,7 @@ const unsigned char *octets(const char *bytes) { return reinterpret_cast<const u
 // Looking the algorithm up and making a context cost more than sealing a text, so each thread keeps its context.
 Context make_context()
 {
+    const OwnErrors errors; // OpenSSL may be set up without this algorithm
     static const EVP_CIPHER *const algorithm = EVP_CIPHER_fetch(nullptr, "ChaCha20-Poly1305", nullptr);
     Context context(EVP_CIPHER_CTX_new());
     if (!algorithm || !context || EVP_CipherInit_ex2(context.get(), algorithm, nullptr, nullptr, 1, nullptr) != 1) return nullptr;
@@ -127,6 +128,7 @@ std::optional<Bytes> Cipher::open(View sealed) const
 
 KeyExchange::KeyExchange()
 {
+    const OwnErrors errors; // as for a context
     KeyPair key(EVP_PKEY_Q_keygen(nullptr, nullptr, "X25519"));
     std::size_t size = public_key_.size();
     if (key && EVP_PKEY_get_raw_public_key(key.get(), octets(public_key_.data()), &size) == 1) private_key_ = key.release();

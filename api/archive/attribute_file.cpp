@@ -8,6 +8,7 @@
 #include "api/archive/directory.h"
 #include "api/shared/local_files.h"
 #include "api/shared/numbers.h"
+#include "pipe_signal.h"
 
 namespace zorp10::archive {
 namespace {
@@ -32,6 +33,7 @@ Text from_hex(std::string_view digits)
         const std::string_view pair = digits.substr(at, 2);
         const auto byte = byte_of(pair);
         if (!byte) {
+            const zorpcore::NoPipeSignal quiet;
             std::printf("unhexify_string: invalid hex substring [%s]\n", std::string(pair).c_str());
             break;
         }

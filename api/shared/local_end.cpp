@@ -22,11 +22,11 @@ bool is_pipe(const char *path)
     return path && stat(path, &status) == 0 && S_ISFIFO(status.st_mode);
 }
 
-// After a read or write that came up short.
-bool would_have_waited(std::FILE *pipe)
+// After a read or write that came up short: a pipe wasn't ready, or a signal has interrupted the wait for a terminal.
+bool can_go_on(std::FILE *file)
 {
-    if (!std::ferror(pipe) || errno != EAGAIN) return false;
-    std::clearerr(pipe);
+    if (!std::ferror(file) || (errno != EAGAIN && errno != EINTR)) return false;
+    std::clearerr(file);
     return true;
 }
 
@@ -38,7 +38,7 @@ LocalEnd::LocalEnd(TessaryServerHandle *server, const char *path, Use use) : ser
         file_ = open_pipe(path, use == Use::read ? O_RDONLY : O_WRONLY);
     else
         file_ = open_local(path, use == Use::read ? "re" : "we");
-    if (file_ && (is_pipe_ || use != Use::write_buffered)) std::setvbuf(file_.get(), nullptr, _IONBF, 0);
+    if (file_ && (use != Use::write_buffered || !is_regular(file_))) std::setvbuf(file_.get(), nullptr, _IONBF, 0);
 }
 
 // Nothing tells a writer that doesn't block when a reader has come, so it asks again and again.
@@ -85,7 +85,7 @@ int32 LocalEnd::read(char *buffer, int32 room)
     do {
         if (!wait_until(POLLIN)) return -1;
         size += static_cast<int32>(std::fread(buffer + size, 1, static_cast<std::size_t>(room - size), file_.get()));
-    } while (is_pipe_ && would_have_waited(file_.get()));
+    } while (can_go_on(file_.get()));
     return std::ferror(file_.get()) ? -1 : size;
 }
 
@@ -97,7 +97,7 @@ bool LocalEnd::write(std::string_view bytes)
         std::optional<zorpcore::NoPipeSignal> quiet;
         if (is_pipe_) quiet.emplace();
         bytes.remove_prefix(std::fwrite(bytes.data(), 1, bytes.size(), file_.get()));
-    } while (is_pipe_ && would_have_waited(file_.get()));
+    } while (can_go_on(file_.get()));
     return bytes.empty();
 }
 

@@ -27,6 +27,8 @@ inline LocalFile open_unbuffered(const char *path, const char *mode)
     return file;
 }
 
+bool is_regular(const LocalFile &file); // no pipe and no device
+
 // Before a body first reads or writes a file that it transfers or prints. Only a regular one can be taken from its start again:
 // what has come out of a pipe is gone, and what has gone into it stays. So from here on neither this body nor any that it works
 // for is repeated with such a file, and a lost connection is their result.

@@ -50,8 +50,9 @@ ZORP_BEGIN
  * that can't be reached, isn't trusted or doesn't meet the protocol. TESSARY_RESULT_BUSY and
  * TESSARY_RESULT_AUTH_NOT_AVAILABLE say that it can't log anybody in. TLS trusts the certificates that OpenSSL does.
  *
- * A cancel waits for the step under way, up to its timeout or 128 seconds, and the attempt may still succeed. If it doesn't, the
- * result is -9 and not -103, except with auto_reconnect. A disconnect that ends an automatic connect waits as long.
+ * A cancel waits for the step under way, up to its timeout or 128 seconds, and the attempt may still succeed. If it fails, its
+ * own result is the call's, mostly -9 and not -103, except with auto_reconnect. A disconnect that ends an automatic connect
+ * waits as long.
  *
  * With auto_reconnect give the call a ticket, and keep its texts and the variable *server_handle in place until it has ended.
  * The handle is there, and can be disconnected, from before the first attempt. The ticket's count rises by 1 whenever the

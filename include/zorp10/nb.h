@@ -38,11 +38,11 @@
  * beforehand (init.h): a server that only falls silent, calls that can't be cancelled since they have no ticket (those of your
  * callbacks too), and calls on a dedicated thread.
  *
- * Call nothing of the library in a signal handler: even NB_cancel may wait there for ever. Set a flag instead, and look at it
- * between calls of NB_checkTicket. A program that waits for signals itself (signalfd, sigwait) has to block them before its
- * first call, since the library's threads start with the caller's mask. One that only wants to end may simply exit, whatever is
- * running, unless its calls use static C++ objects, which exit destroys. After a fork without exec the child must not use the
- * library.
+ * Call nothing of the library in a signal handler: even NB_cancel may wait there for ever. Set a flag instead, and wait in a
+ * loop that asks NB_checkTicket and looks at the flag. A program that waits for signals itself (signalfd, sigwait) has to block
+ * them before its first call, since the library's threads start with the caller's mask. To end the program you may simply exit,
+ * whatever is running. But exit destroys static C++ objects, so no running call or callback may use one. After a fork without
+ * exec the child must not use the library.
  *
  * Except NB_zero and NB_spawn, the operations here answer -1 for a ticket that is NULL or carries no call. */
 #ifndef ZORP10_NB_H

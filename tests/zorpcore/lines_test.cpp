@@ -9,6 +9,7 @@
 #include <linux/filter.h>
 #include <netdb.h>
 #include <openssl/err.h>
+#include <openssl/evp.h>
 #include <sys/socket.h>
 
 #include "comes_true.h"
@@ -221,6 +222,10 @@ TEST(ApplicationsErrors, StayInTheirQueue)
     ERR_clear_error();
     EXPECT_EQ(connection_to(server.tls_port(), 0, 10, true), ZORPCORE_NO_CONNECTION); // it isn't trusted
     EXPECT_EQ(ERR_peek_error(), 0u);
+    EVP_set_default_properties(nullptr, "fips=yes"); // as on hosts whose OpenSSL lacks the cipher
+    EXPECT_EQ(connection_to(server.port()), ZORPCORE_NO_CONNECTION);
+    EXPECT_EQ(ERR_peek_error(), 0u);
+    EVP_set_default_properties(nullptr, "");
 
     ERR_raise_data(ERR_LIB_USER, 7, "mine");
     const unsigned long mine = ERR_peek_error();

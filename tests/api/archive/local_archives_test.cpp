@@ -171,4 +171,17 @@ TEST_F(LocalArchives, TheHexadecimalFileComesFirst)
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "unhexify_string: invalid hex substring [(n]\n");
 }
 
+TEST_F(LocalArchives, ALineAboutABadFileEndsNoApplicationWhoseOutputNobodyReads)
+{
+    const auto complain = [&] {
+        int ends[2];
+        if (pipe(ends) != 0 || dup2(ends[1], STDOUT_FILENO) < 0) return;
+        close(ends[0]);
+        std::setvbuf(stdout, nullptr, _IONBF, 0);
+        read("1|0|(n|6|0|", "deadf33d.010");
+        _exit(0);
+    };
+    EXPECT_EXIT(complain(), testing::ExitedWithCode(0), "");
+}
+
 } // namespace

@@ -1,11 +1,13 @@
-// Transfers from and into pipes, which can't be taken from their start again.
+// Transfers from and into pipes, which can't be taken from their start again, and onto terminals.
 #include <atomic>
 #include <csignal>
 #include <future>
 #include <set>
 
 #include <fcntl.h>
+#include <pty.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <zorp10/ft.h>
@@ -162,6 +164,42 @@ TEST_P(IntoAPipe, AReaderThatLeavesIsAFailureAndNoSignal)
     }
     pthread_sigmask(SIG_UNBLOCK, &pipe, nullptr);
     EXPECT_EQ(signals, 1);
+}
+
+// A write to a terminal ends early when a signal comes.
+TEST_P(IntoAPipe, ATerminalInItsPlaceGetsAllInSpiteOfSignals)
+{
+    Stage stage;
+    Application app(stage);
+    termios plain{};
+    cfmakeraw(&plain);
+    int screen, terminal;
+    char name[64];
+    ASSERT_EQ(openpty(&screen, &terminal, name, &plain, nullptr), 0);
+    std::filesystem::remove(app.path);
+    std::filesystem::create_symlink(name, app.path);
+
+    struct sigaction action {}; // interrupts, unlike std::signal's
+    action.sa_handler = [](int) {};
+    sigaction(SIGUSR1, &action, nullptr);
+    const auto interrupt_all = [](const std::stop_token &stop) {
+        while (!stop.stop_requested())
+            for (const auto &thread : std::filesystem::directory_iterator("/proc/self/task"))
+                syscall(SYS_tgkill, getpid(), std::stoi(thread.path().filename()), SIGUSR1);
+    };
+    std::jthread signals(interrupt_all);
+    auto shown = std::async(std::launch::async, [screen] {
+        std::string text;
+        char bytes[4096];
+        for (ssize_t size; (size = read(screen, bytes, sizeof bytes)) > 0 || (size < 0 && errno == EINTR);)
+            text.append(bytes, size > 0 ? static_cast<std::size_t>(size) : 0);
+        return text;
+    });
+    EXPECT_EQ(GetParam().start(app, nullptr), TESSARY_RESULT_OK);
+    signals = {};
+    close(terminal);
+    EXPECT_TRUE(shown.get() == app.bytes);
+    close(screen);
 }
 
 // A pipe stays open for a repetition of the transfer, but the work around that is none of the library's.

@@ -138,6 +138,18 @@ TEST_F(PrintData, ASignalEndsTheWaitForAPipesWriterOnlyAfterACancel)
     EXPECT_TRUE(job.data() == data);
 }
 
+TEST_F(PrintData, ASignalCostsTheCallTraceNothing)
+{
+    const std::string trace = local / "trace";
+    const std::function<void()> alone = [] {};
+    trpc_blocking_INIT_enableDumpFile(handle, trace.c_str());
+    interruption = &alone;
+    testing::internal::CaptureStderr();
+    PrintJob job(*this, Way::acknowledged);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_EQ(interruption, nullptr);
+}
+
 TEST_P(EitherWay, ACancelledSendLeavesNoJob)
 {
     PrintJob job(*this, GetParam());
