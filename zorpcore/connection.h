@@ -150,9 +150,9 @@ private:
     bool caretaker_waits_ = false; // until no call is reading
     bool writing_ = false;
     std::condition_variable turn_to_write_;
-    Bytes out_; // left to whoever writes next
-    std::uint64_t delivered_ = 0; // bytes that were seen to reach the server's host
-    Clock::time_point got_on_{};  // when the latest of them did
+    Bytes out_;                   // left to whoever writes next
+    std::uint64_t delivered_ = 0; // what was seen to arrive at the server's host, in Delivery's count
+    Clock::time_point got_on_{};  // when the latest of it did
 
     std::size_t untaken_ = 0; // bytes of events that the server believes to be on their way
     std::size_t taken_ = 0;   // those of them that it has yet to hear of

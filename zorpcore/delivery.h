@@ -7,9 +7,9 @@
 namespace zorpcore {
 
 struct Delivery {
-    std::uint64_t arrived = 0;          // bytes that the other host has acknowledged
-    bool complete = true;               // none is on its way, or still waits to go
-    std::chrono::milliseconds quiet{0}; // since its latest acknowledgement
+    std::uint64_t arrived = 0;          // grows with all that the other host gets
+    bool complete = true;               // no byte is on its way, or still waits to go
+    std::chrono::milliseconds quiet{0}; // since it was last heard
     bool unanswered = false;            // it should have acknowledged something since
 };
 

@@ -478,11 +478,14 @@ int32 nb_wait_check_progress_and_destroy(TessaryNBTicket *record, float32 *perce
 
 int32 nb_in_callback(int64 id)
 {
-    return id != 0 && Engagement::any_callback([id](const CallbackRun &run) {
-        const auto ticket = run.ticket == id ? tickets.find(id) : nullptr;
-        if (!ticket) return false;
-        const Lock held(ticket->lock);
-        return ticket->calling_back && ticket->callbacks == run.number;
+    return Engagement::any_callback([id](CallbackRun run) {
+        while (const auto ticket = tickets.find(run.ticket)) {
+            const Lock held(ticket->lock);
+            if (!ticket->calling_back || ticket->callbacks != run.number) return false;
+            if (run.ticket == id) return true;
+            run = ticket->started_in; // whose call may have been started in another callback
+        }
+        return false;
     });
 }
 

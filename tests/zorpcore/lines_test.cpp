@@ -8,12 +8,14 @@
 #include <gmock/gmock.h>
 #include <linux/filter.h>
 #include <netdb.h>
+#include <netinet/tcp.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
 #include <sys/socket.h>
 
 #include "comes_true.h"
 #include "core_calls.h"
+#include "delivery.h"
 #include "own_address.h"
 #include "printserver.h"
 #include "puppet.h"
@@ -168,6 +170,56 @@ TEST(StoppedProcess, GoesOnSending)
         answer(server, server.call);
     }
     for (auto &call : calls) EXPECT_EQ(call.get(), 5);
+}
+
+// --- What the system tells
+
+struct Line {
+    Line()
+    {
+        const printserver::Socket listener(socket(AF_INET, SOCK_STREAM, 0));
+        sockaddr_in address{};
+        socklen_t size = sizeof address;
+        listen(listener.number(), 1);
+        getsockname(listener.number(), reinterpret_cast<sockaddr *>(&address), &size);
+        EXPECT_EQ(connect(client.number(), reinterpret_cast<sockaddr *>(&address), size), 0);
+        server = printserver::Socket(accept(listener.number(), nullptr, nullptr));
+        const int on = 1;
+        setsockopt(client.number(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    }
+
+    printserver::Socket client{socket(AF_INET, SOCK_STREAM, 0)};
+    printserver::Socket server;
+};
+
+// Its host can't acknowledge the bytes yet.
+TEST(Delivery, GetsOnBehindALostPacket)
+{
+    const Line line;
+    sock_filter small_packets[] = {BPF_STMT(BPF_LD | BPF_W | BPF_LEN, 0), BPF_JUMP(BPF_JMP | BPF_JGT | BPF_K, 1000, 0, 1),
+                                   BPF_STMT(BPF_RET | BPF_K, 0), BPF_STMT(BPF_RET | BPF_K, 1000)};
+    const sock_fprog filter{std::size(small_packets), small_packets};
+    setsockopt(line.server.number(), SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter);
+    send(line.client.number(), std::string(1000, 'x').data(), 1000, 0);
+    const auto before = zorpcore::delivery_of(line.client.number());
+    send(line.client.number(), "next", 4, 0);
+    const auto after = zorpcore::delivery_of(line.client.number());
+    EXPECT_FALSE(after.complete);
+    EXPECT_GT(after.arrived, before.arrived);
+}
+
+// A host whose events come all the time is asked for no other sign.
+TEST(Delivery, IsNotQuietWhileTheHostSends)
+{
+    const Line line;
+    Clock::time_point latest;
+    for (int i = 0; i < 6; ++i) {
+        std::this_thread::sleep_for(20ms);
+        latest = Clock::now();
+        send(line.server.number(), "event", 5, 0);
+    }
+    const auto quiet = zorpcore::delivery_of(line.client.number()).quiet;
+    EXPECT_LT(quiet, Clock::now() - latest + 15ms);
 }
 
 // --- Several addresses

@@ -318,6 +318,7 @@ TEST_F(Reconnections, DoNotWaitForTheirOwnProgressCallback)
         PrintServer &server;
         Kept &kept;
         std::vector<TessaryResult> results{};
+        TessaryResult in_a_callback{};
         std::chrono::steady_clock::duration time{};
         std::promise<void> done{};
     };
@@ -332,7 +333,16 @@ TEST_F(Reconnections, DoNotWaitForTheirOwnProgressCallback)
         const auto begin = std::chrono::steady_clock::now();
         TessaryServerHandle *const handle = lost.kept.handle();
         char *value = nullptr;
+        lost.server.bend("are_all_services_ready", {.hold = true});
+        TessaryNBTicket under_way{};
+        EXPECT_EQ(INIT_serverIsReady(handle, &under_way), TESSARY_RESULT_OK);
+        lost.server.wait_for("are_all_services_ready");
+        NB_registerCallback(&under_way, state, [](char *state) {
+            auto &lost = *reinterpret_cast<Lost *>(state);
+            lost.in_a_callback = INIT_serverIsReady(lost.kept.handle(), nullptr);
+        });
         lost.server.cut_connections();
+        lost.server.straighten("are_all_services_ready");
         lost.results.push_back(FEAT_getFeatureValue(handle, "Duplex", &value, nullptr));
         lost.results.push_back(INIT_waitForServerReady(lost.kept.variable(), &lost.kept.ticket, nullptr));
         TessaryNBTicket ticket{};
@@ -340,6 +350,9 @@ TEST_F(Reconnections, DoNotWaitForTheirOwnProgressCallback)
         if (result == TESSARY_RESULT_OK) NB_blockAndCheck(&ticket, &result);
         NB_destroy(&ticket);
         lost.results.push_back(result);
+        NB_blockAndCheck(&under_way, &result);
+        NB_destroy(&under_way);
+        lost.results.insert(lost.results.end(), {result, lost.in_a_callback});
         lost.time = std::chrono::steady_clock::now() - begin;
         lost.done.set_value();
     });
