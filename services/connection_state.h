@@ -14,11 +14,11 @@ inline bool is_kept_alive(TessaryServerHandle *handle)
     return record && read(record->reconnect_ticket) && read(record->fubar) != given_up;
 }
 
-// But not before this thread is done: it runs a progress callback of the connect call, or a call for which one may wait.
+// But perhaps not before this thread is done: the connect call is in a progress callback that may wait for it.
 inline bool holds_up_reconnection(TessaryServerHandle *handle)
 {
     tshx *const record = tessary_get_tshx(handle);
-    return record && nb_in_callback(record->reconnect_id);
+    return record && nb_holds_up(record->reconnect_id);
 }
 
 } // namespace zorp10

@@ -70,6 +70,7 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     std::atomic<bool> returned = false; // the work has, and its result stands
     std::atomic<bool> ended = false;    // and its callbacks have been made
     std::atomic<bool> abandoned = false;
+    std::atomic<bool> keeps_connection = false;
 
     std::mutex lock; // for all that follows
     std::condition_variable changed;
@@ -98,6 +99,7 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     Callback next_callback();
     void make_callbacks(Lock &held);
     void wake_watches() const;
+    bool calls_back();
 };
 
 namespace {
@@ -385,6 +387,12 @@ void Ticket::wake_watches() const
     for (const TicketWatch *watch = watches; watch; watch = watch->next_) watch->wake_();
 }
 
+bool Ticket::calls_back()
+{
+    const Lock held(lock);
+    return calling_back;
+}
+
 TicketWatch::TicketWatch(const TessaryNBTicket *ticket, std::function<void()> wake) : TicketWatch(find(ticket), std::move(wake))
 {
 }
@@ -476,13 +484,23 @@ int32 nb_wait_check_progress_and_destroy(TessaryNBTicket *record, float32 *perce
     return done;
 }
 
-int32 nb_in_callback(int64 id)
+int32 nb_keep_connection(const TessaryNBTicket *record)
 {
-    return Engagement::any_callback([id](CallbackRun run) {
+    const auto ticket = find(record);
+    if (!ticket) return failed;
+    ticket->keeps_connection = true;
+    return done;
+}
+
+int32 nb_holds_up(int64 id)
+{
+    const auto call = tickets.find(id);
+    if (!call || !call->calls_back()) return false;
+    return Engagement::any_callback([](CallbackRun run) {
         while (const auto ticket = tickets.find(run.ticket)) {
             const Lock held(ticket->lock);
             if (!ticket->calling_back || ticket->callbacks != run.number) return false;
-            if (run.ticket == id) return true;
+            if (ticket->keeps_connection) return true;
             run = ticket->started_in; // whose call may have been started in another callback
         }
         return false;

@@ -129,9 +129,11 @@ int32 nb_register_callback(TessaryNBTicket *ticket, void (*callback)(char *state
 int32 nb_register_aux_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state);
 int32 nb_register_progress_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state, int32 count_step,
                                     float32 percent_step);
-/* Non-zero: this thread runs a callback of the ticket with that ID, or a call that was started in one which still runs and may
- * wait for it. */
-int32 nb_in_callback(int64 id);
+/* Says that the ticket's call re-establishes a connection. While it is in a callback, it can't. */
+int32 nb_keep_connection(const TessaryNBTicket *ticket);
+/* Non-zero: the call with that ID is in a callback, and so is another that keeps a connection, or the same. That one runs on
+ * this thread, or may wait for what this thread does. So if this thread waited for the connection, all might wait for ever. */
+int32 nb_holds_up(int64 id);
 /* How many tickets run calls on the handle, less the caller's own; never below 0. */
 int32 nb_server_handle_in_use(TessaryServerHandle *handle, int32 own_tickets);
 

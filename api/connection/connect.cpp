@@ -153,6 +153,7 @@ TessaryResult keep_connected(Connecting connecting)
     connecting.handle = handle;
     connecting.record = record;
     record->reconnect_id = ticket->ID;
+    nb_keep_connection(ticket.get());
     record->reconnect_ticket = ticket.release();
     std::atomic_ref(*connecting.handle_out) = handle; // threads may look for it already
     const TessaryResult ended = stay_connected(connecting);

@@ -58,7 +58,8 @@ ZORP_BEGIN
  * The handle is there, and can be disconnected, from before the first attempt. The ticket's count rises by 1 whenever the
  * connection has been made, and max_tries holds for each time. So a progress callback on that ticket, with a count step of 1, can
  * open your sessions anew. The next reconnection waits until it has returned. When the connection breaks meanwhile, the
- * callback's calls fail at once with -9, and once the connection has been made again the callback comes again.
+ * callback's calls fail at once with -9, also those over another automatic connection that breaks during its own callback. Once
+ * the connection has been made again the callback comes again.
  *
  * The call ends with
  *

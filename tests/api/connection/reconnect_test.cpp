@@ -11,6 +11,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "comes_true.h"
 #include "connecting.h"
 #include "layers.h"
 #include "own_address.h"
@@ -59,6 +60,13 @@ public:
     TessaryServerHandle **variable() { return &handle_; }
     TessaryServerHandle *handle() { return std::atomic_ref(handle_).load(); }
     bool comes() { return nb_wait_for_progress(&ticket, 1, 0, 0) == 0; } // once more since the last time
+    bool has_come_again() // also if that was before the call
+    {
+        return comes_true([this] {
+            int32 count = 0;
+            return nb_check_progress(&ticket, nullptr, &count, nullptr) == 0 && count > 1;
+        });
+    }
     TessaryResult end()
     {
         TessaryResult result = TESSARY_RESULT_PENDING;
@@ -360,9 +368,39 @@ TEST_F(Reconnections, DoNotWaitForTheirOwnProgressCallback)
     ASSERT_EQ(lost.done.get_future().wait_for(20s), std::future_status::ready);
     EXPECT_THAT(lost.results, testing::Each(TESSARY_RESULT_CONNECTION_FAILED));
     EXPECT_LT(lost.time, 2s);
-    ASSERT_TRUE(kept.comes());
-    ASSERT_TRUE(kept.comes());
+    ASSERT_TRUE(kept.has_come_again());
     EXPECT_EQ(INIT_serverIsReady(kept.handle(), nullptr), TESSARY_RESULT_OK);
+}
+
+TEST_F(Reconnections, DoNotWaitForEachOthersProgressCallbacks)
+{
+    struct Both {
+        Kept *kept[2];
+        PrintServer &server;
+        std::atomic<int> arrived = 0;
+        std::atomic<bool> cut = false;
+        std::promise<void> done[2]{};
+    };
+    server.bend("FEAT_getFeatureList", {.hold = true});
+    Connect settings = usual();
+    settings.timeout = 0;
+    Kept first(settings), second(settings);
+    Both both{{&first, &second}, server};
+    const auto call_back = [](char *state) {
+        auto &both = *reinterpret_cast<Both *>(state);
+        const int own = both.arrived++;
+        if (own > 1) return;
+        while (both.arrived < 2) std::this_thread::sleep_for(1ms);
+        if (own == 0) both.server.cut_connections();
+        if (own == 0) both.cut = true;
+        while (!both.cut) std::this_thread::sleep_for(1ms);
+        for (Kept *const kept : both.kept) INIT_serverIsReady(kept->handle(), nullptr);
+        both.done[own].set_value();
+    };
+    for (Kept *const kept : both.kept) NB_registerProgressCallback(&kept->ticket, 0, 1, &both, call_back);
+    server.release("FEAT_getFeatureList");
+    for (auto &done : both.done) ASSERT_EQ(done.get_future().wait_for(20s), std::future_status::ready);
+    for (Kept *const kept : both.kept) EXPECT_TRUE(kept->has_come_again());
 }
 
 TEST_F(Reconnections, LastAsLongAsACallThatWaitsForThem)
