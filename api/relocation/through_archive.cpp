@@ -39,7 +39,7 @@ public:
     TransitDirectory(const TransitDirectory &) = delete;
     TransitDirectory &operator=(const TransitDirectory &) = delete;
 
-    // Before each job, since another process may have removed it.
+    // For each archive, since another process may have removed it.
     TessaryResult make() const
     {
         const std::lock_guard held(lock_);
@@ -48,7 +48,8 @@ public:
 
 private:
     static inline std::mutex lock_;
-    static inline std::weak_ptr<WorkingDirectory> shared_;
+    // Never destroyed: a move may run on while the process exits.
+    static inline std::weak_ptr<WorkingDirectory> &shared_ = *new std::weak_ptr<WorkingDirectory>;
     std::shared_ptr<WorkingDirectory> directory_;
 };
 
@@ -78,12 +79,12 @@ private:
     Archived archive(const char *job)
     {
         if (nb_is_canceled(ticket_)) return {TESSARY_RESULT_CANCELED};
-        if (const TessaryResult made = directory_.make(); failed(made)) return {made};
         const ArchiveOrder order{.save_thumbnail = true,
                                  .save_raster = true,
                                  .to_client = true,
                                  .folder = TransitDirectory::path,
-                                 .progress_end = progress_end};
+                                 .progress_end = progress_end,
+                                 .make_folder = [this] { return directory_.make(); }};
         return archive_job(source_, job, order, ticket_);
     }
 

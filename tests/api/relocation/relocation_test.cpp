@@ -248,6 +248,19 @@ TEST_F(Relocation, TheClientsRoadKnowsTheDirectoryThatItHasMade)
     on_foreign_share = false;
 }
 
+TEST_F(Relocation, TheClientsRoadNeedsNoDirectoryBeforeTheServerIsReady)
+{
+    add_job(server, "a");
+    server.bend("JOBM_relocateJobs", {.not_offered = true});
+    server.bend("JOBM_prepareArchiveEx", {.hold = true, .times = 1});
+    const Relocated relocated = relocate({"a"}, results, [&](Ticket &) {
+        EXPECT_TRUE(server.wait_for("JOBM_prepareArchiveEx"));
+        fs::remove(working_directory);
+        server.release("JOBM_prepareArchiveEx");
+    });
+    EXPECT_THAT(relocated, FieldsAre(0, IsEmpty(), ElementsAre(0)));
+}
+
 TEST_F(Relocation, ADestinationOnThisMachineIsAskedForItsAddress)
 {
     add_job(server, "a");
