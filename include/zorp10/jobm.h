@@ -1070,10 +1070,10 @@ ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
  * TESSARY_RESULT_ITEM_NOT_FOUND: a job is missing. Otherwise TESSARY_RESULT_BUSY: a job has the flag, also if it is named
  * twice, or is in another container. Two clients that claim the same jobs at once may both fail.
  *
- * A failed claim clears the flags that it has set and no others, also after a short outage or a restart of the server. They
- * stay set when the connection stays lost. When nothing is known of a step (-9, -102, -10, -12, -3), that is the result before
- * any other, and the flag that was being set is left alone, since it may be another client's: JOBM_readJobLockFlags tells how it
- * stands. */
+ * A failed claim clears the flags that it has set and no others, also after a short outage or a restart of the server. For that
+ * it waits for an automatic connection, but no longer than the handle's timeout, or 128 seconds without one; then they stay set.
+ * When nothing is known of a step (-9, -102, -10, -12, -3), that is the result before any other, and the flag that was being set
+ * is left alone, since it may be another client's: JOBM_readJobLockFlags tells how it stands. */
 ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
