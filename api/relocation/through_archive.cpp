@@ -1,8 +1,5 @@
 // The client carries jobs over itself: it archives each into a working directory, and restores it at the destination.
-#include <memory>
 #include <mutex>
-
-#include <unistd.h>
 
 #include "api/archive/archive_job.h"
 #include "api/archive/directory.h"
@@ -27,14 +24,12 @@ public:
     TransitDirectory()
     {
         const std::lock_guard held(lock_);
-        directory_ = shared_.lock();
-        if (!directory_) shared_ = directory_ = std::make_shared<WorkingDirectory>(path);
+        ++users_;
     }
     ~TransitDirectory()
     {
         const std::lock_guard held(lock_);
-        if (directory_.use_count() == 1 && directory_->is_ours()) rmdir(path);
-        directory_.reset();
+        if (--users_ == 0) directory_.remove_if_empty();
     }
     TransitDirectory(const TransitDirectory &) = delete;
     TransitDirectory &operator=(const TransitDirectory &) = delete;
@@ -43,14 +38,14 @@ public:
     TessaryResult make() const
     {
         const std::lock_guard held(lock_);
-        return directory_->make();
+        return directory_.make();
     }
 
 private:
     static inline std::mutex lock_;
+    static inline int users_ = 0;
     // Never destroyed: a move may run on while the process exits.
-    static inline std::weak_ptr<WorkingDirectory> &shared_ = *new std::weak_ptr<WorkingDirectory>;
-    std::shared_ptr<WorkingDirectory> directory_;
+    static inline WorkingDirectory &directory_ = *new WorkingDirectory(path);
 };
 
 class Carrier {

@@ -1317,7 +1317,8 @@ ZORP_REMOTE TessaryResult JOBM_replaceSource(
  *
  * The job's files pass through the directory "impose.<job_id>" in the current one, so calls for the same job must not overlap.
  * Files that lie there already are removed; a link, or another user's directory, gives
- * TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. A file of the job that comes shorter than it was told gives -10, and no new job. */
+ * TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. On a share where all belongs to another user, so does any directory of that name that
+ * is there before the call. A file of the job that comes shorter than it was told gives -10, and no new job. */
 ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1650,7 +1651,8 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
  *
  * The session's server is asked to send them. If it can't, they pass through the directory "JOBM_relocateJobs" in the current
  * one. A job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND in results, whatever the cause, and stays here.
- * Such causes are a file that comes shorter than it was told (-10), and a link or another user's directory of that name (-25).
+ * Such causes are a file that comes shorter than it was told (-10), and a link or another user's directory of that name (-25). On
+ * a share where all belongs to another user, that is also a directory that another process has made or left there.
  * A server that failed halfway may leave a job at the destination twice. One whose answer is lost (-9, -102), makes no sense or
  * lacks the results that you have asked for (-10), may have sent them, so the library doesn't step in then. The call is never
  * repeated: look at both servers.
