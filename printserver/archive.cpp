@@ -91,8 +91,10 @@ Reply Archive::prepare(const Request &call)
     const std::string directory = call.number("archive_to_client")
                                       ? "/not-scsi0/jobmarch" + job.value("PQM ID").value_or('-' + name) + '/'
                                       : as_folder(call.text("archive_path")) + name + '/';
-    const std::string source = finalized_.contains(id) ? source_in(finalized_[id]) : printing_.data(id);
-    if (source.empty() && job.value("status") == archived) throw Refused{TESSARY_RESULT_ITEM_NOT_FOUND}; // a client has it
+    const bool is_here = finalized_.contains(id);
+    const std::string source = is_here ? source_in(finalized_[id]) : printing_.data(id);
+    const bool is_on_client = !is_here && source.empty() && job.value("status") == archived;
+    if (is_on_client) throw Refused{TESSARY_RESULT_ITEM_NOT_FOUND};
     files_.write(directory + source_file, source);
     files_.write(directory + attribute_file, lines_of(job));
     prepared_[id] = directory;

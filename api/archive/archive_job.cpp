@@ -59,6 +59,7 @@ private:
     {
         prepared_.archive_name.reset();
         std::vector<Preparation::File> files = prepared_.files();
+        if (const TessaryResult made = order_.make_folder ? order_.make_folder() : TESSARY_RESULT_OK; failed(made)) return made;
         const auto [name, is_made] = make_archive_directory(order_.folder, title);
         if (!is_made) return files.empty() ? TESSARY_RESULT_SYSTEM_ERROR : TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
         std::string directory = order_.folder + name + '/';

@@ -1,6 +1,7 @@
 // What a server answers when it has made a job ready for an archive.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -16,6 +17,8 @@ struct ArchiveOrder {
     bool full = false;
     bool utf8_path = false;
     float32 progress_end = 99; // of the downloads
+    // Called at the last moment, for a folder that may have gone while the server was preparing the job.
+    std::function<TessaryResult()> make_folder{};
 };
 
 class Preparation {

@@ -17,6 +17,12 @@ TessaryResult WorkingDirectory::make()
     return TESSARY_RESULT_OK;
 }
 
+void WorkingDirectory::remove_if_empty()
+{
+    if (is_ours()) rmdir(path_.c_str());
+    if (!is_ours()) made_.reset();
+}
+
 bool WorkingDirectory::is_ours() const
 {
     struct stat status {};

@@ -15,6 +15,7 @@ public:
 
     // A failure: there is something that isn't ours. That it can't be made shows when the first file is written.
     TessaryResult make();
+    void remove_if_empty(); // one that stays is still known to be ours
     bool is_ours() const;
 
 private:

@@ -4,6 +4,7 @@
 #include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "api/shared/texts.h"
+#include "services/call.h"
 
 using namespace zorp10;
 using namespace zorp10::containers;
@@ -29,12 +30,16 @@ TessaryResult weightier(TessaryResult earlier, TessaryResult later)
     return first_failure(earlier, later);
 }
 
-// Tries every job. A refusal doesn't count, since the job may have been deleted.
+// Tries every job, unless the connection stays lost: a roll-back would wait for it with each. A refusal doesn't count, since the
+// job may have been deleted.
 TessaryResult release(TessarySessionHandle *session, std::span<char *const> jobs)
 {
     TessaryResult result = TESSARY_RESULT_OK;
-    for (const char *const job : jobs)
-        result = first_failure(result, failure_if_unknown(JOBM_clearLockFlag(session, job, group_flag, nullptr)));
+    for (const char *const job : jobs) {
+        const TessaryResult cleared = failure_if_unknown(JOBM_clearLockFlag(session, job, group_flag, nullptr));
+        result = first_failure(result, cleared);
+        if (failed(cleared) && state_of(session->server_handle) == TESSARY_RESULT_CONNECTION_FAILED) break;
+    }
     return result;
 }
 

@@ -1,8 +1,5 @@
 // The client carries jobs over itself: it archives each into a working directory, and restores it at the destination.
-#include <memory>
 #include <mutex>
-
-#include <unistd.h>
 
 #include "api/archive/archive_job.h"
 #include "api/archive/directory.h"
@@ -27,29 +24,28 @@ public:
     TransitDirectory()
     {
         const std::lock_guard held(lock_);
-        directory_ = shared_.lock();
-        if (!directory_) shared_ = directory_ = std::make_shared<WorkingDirectory>(path);
+        ++users_;
     }
     ~TransitDirectory()
     {
         const std::lock_guard held(lock_);
-        if (directory_.use_count() == 1 && directory_->is_ours()) rmdir(path);
-        directory_.reset();
+        if (--users_ == 0) directory_.remove_if_empty();
     }
     TransitDirectory(const TransitDirectory &) = delete;
     TransitDirectory &operator=(const TransitDirectory &) = delete;
 
-    // Before each job, since another process may have removed it.
+    // For each archive, since another process may have removed it.
     TessaryResult make() const
     {
         const std::lock_guard held(lock_);
-        return directory_->make();
+        return directory_.make();
     }
 
 private:
     static inline std::mutex lock_;
-    static inline std::weak_ptr<WorkingDirectory> shared_;
-    std::shared_ptr<WorkingDirectory> directory_;
+    static inline int users_ = 0;
+    // Never destroyed: a move may run on while the process exits.
+    static inline WorkingDirectory &directory_ = *new WorkingDirectory(path);
 };
 
 class Carrier {
@@ -78,12 +74,12 @@ private:
     Archived archive(const char *job)
     {
         if (nb_is_canceled(ticket_)) return {TESSARY_RESULT_CANCELED};
-        if (const TessaryResult made = directory_.make(); failed(made)) return {made};
         const ArchiveOrder order{.save_thumbnail = true,
                                  .save_raster = true,
                                  .to_client = true,
                                  .folder = TransitDirectory::path,
-                                 .progress_end = progress_end};
+                                 .progress_end = progress_end,
+                                 .make_folder = [this] { return directory_.make(); }};
         return archive_job(source_, job, order, ticket_);
     }
 

@@ -1070,10 +1070,10 @@ ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
  * TESSARY_RESULT_ITEM_NOT_FOUND: a job is missing. Otherwise TESSARY_RESULT_BUSY: a job has the flag, also if it is named
  * twice, or is in another container. Two clients that claim the same jobs at once may both fail.
  *
- * A failed claim clears the flags that it has set and no others, also after a short outage or a restart of the server. They
- * stay set when the connection stays lost. When nothing is known of a step (-9, -102, -10, -12, -3), that is the result before
- * any other, and the flag that was being set is left alone, since it may be another client's: JOBM_readJobLockFlags tells how it
- * stands. */
+ * A failed claim clears the flags that it has set and no others, also after a short outage or a restart of the server. For that
+ * it waits for an automatic connection, but no longer than the handle's timeout, or 128 seconds without one; then they stay set.
+ * When nothing is known of a step (-9, -102, -10, -12, -3), that is the result before any other, and the flag that was being set
+ * is left alone, since it may be another client's: JOBM_readJobLockFlags tells how it stands. */
 ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -1317,7 +1317,8 @@ ZORP_REMOTE TessaryResult JOBM_replaceSource(
  *
  * The job's files pass through the directory "impose.<job_id>" in the current one, so calls for the same job must not overlap.
  * Files that lie there already are removed; a link, or another user's directory, gives
- * TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. A file of the job that comes shorter than it was told gives -10, and no new job. */
+ * TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. On a share where all belongs to another user, so does any directory of that name that
+ * is there before the call. A file of the job that comes shorter than it was told gives -10, and no new job. */
 ZORP_CLIENT TessaryResult JOBM_duplicateAndReplaceSource(
     TessarySessionHandle *session,
     const char *job_id,
@@ -1650,7 +1651,8 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
  *
  * The session's server is asked to send them. If it can't, they pass through the directory "JOBM_relocateJobs" in the current
  * one. A job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND in results, whatever the cause, and stays here.
- * Such causes are a file that comes shorter than it was told (-10), and a link or another user's directory of that name (-25).
+ * Such causes are a file that comes shorter than it was told (-10), and a link or another user's directory of that name (-25). On
+ * a share where all belongs to another user, that is also a directory that another process has made or left there.
  * A server that failed halfway may leave a job at the destination twice. One whose answer is lost (-9, -102), makes no sense or
  * lacks the results that you have asked for (-10), may have sent them, so the library doesn't step in then. The call is never
  * repeated: look at both servers.

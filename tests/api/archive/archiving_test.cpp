@@ -154,6 +154,12 @@ TEST_F(Archiving, AServerArchiveShowsTheServersProgressAndCanBeCancelled)
     EXPECT_THAT(server.log("JOBM_finalizeArchive"), IsEmpty());
 }
 
+TEST_F(Archiving, AServerArchiveCanBeMadeAgain)
+{
+    const std::string without_data = server.jobs.add();
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(archive(without_data, false).result, TESSARY_RESULT_OK);
+}
+
 TEST_F(Archiving, AContainerKeepsItsChild)
 {
     add_container(server, "box", {"a"});

@@ -9,12 +9,14 @@
 
 static std::atomic<bool> is_cut = false;
 static std::atomic<bool> is_known_to_be_cut = false;
+static std::atomic<int> clears = 0;
 
 // Stands in front of the library's own, so that a roll-back begins only when the library knows of the outage.
 TessaryResult JOBM_clearLockFlag(TessarySessionHandle *session, const char *job, const char *flag, TessaryNBTicket *ticket)
 {
     static auto *const clear = reinterpret_cast<decltype(&JOBM_clearLockFlag)>(dlsym(RTLD_NEXT, __func__));
     const auto is_down = [&] { return INIT_handleIsValid(session->server_handle, nullptr) != TESSARY_RESULT_OK; };
+    ++clears;
     if (is_cut.exchange(false)) is_known_to_be_cut = comes_true(is_down);
     return clear(session, job, flag, ticket);
 }
@@ -105,21 +107,27 @@ TEST_F(GroupLock, IsKeptAgainstAnotherClient)
     compete({"B", "C"});
 }
 
-TEST(GroupLockOutage, LeavesNoFlagInTheWayOfTheNextClaim)
+TEST(GroupLockOutage, LeavesNoFlagInTheWayOfTheNextClaimAndWaitsOnlyOnceForALostServer)
 {
-    Stage stage({.automatic = true});
-    Workbench bench(stage);
-    stage.server.bend("JOBM_testAndSetLockFlag", {.hold = true, .after = 1, .times = 1});
-    TextArray group{"A", "B"};
-    Ticket ticket;
-    ASSERT_EQ(JOBM_lockContainerGroup(bench.session, group, 2, nullptr, ticket), TESSARY_RESULT_OK);
-    ASSERT_TRUE(stage.server.wait_for("JOBM_testAndSetLockFlag", 2));
-    is_cut = true;
-    stage.server.stop();
-    EXPECT_TRUE(comes_true([] { return is_known_to_be_cut.load(); }));
-    stage.server.start();
-    EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
-    EXPECT_EQ(flagged_on(stage.server), "");
+    for (const bool is_short : {true, false}) {
+        Stage stage({.automatic = true});
+        Workbench bench(stage);
+        stage.server.bend("JOBM_testAndSetLockFlag", {.hold = true, .after = 2, .times = 1});
+        TextArray group{"A", "B", "C"};
+        Ticket ticket;
+        ASSERT_EQ(JOBM_lockContainerGroup(bench.session, group, 3, nullptr, ticket), TESSARY_RESULT_OK);
+        ASSERT_TRUE(stage.server.wait_for("JOBM_testAndSetLockFlag", 3));
+        if (!is_short) INIT_setTimeout(stage.handle, 1, nullptr);
+        clears = 0;
+        is_known_to_be_cut = false;
+        is_cut = true;
+        stage.server.stop();
+        EXPECT_TRUE(comes_true([] { return is_known_to_be_cut.load(); }));
+        if (is_short) stage.server.start();
+        EXPECT_EQ(ticket.result(), TESSARY_RESULT_CONNECTION_FAILED);
+        EXPECT_EQ(flagged_on(stage.server), is_short ? "" : "AB");
+        EXPECT_EQ(clears, is_short ? 2 : 1);
+    }
 }
 
 TEST(GroupLockSweep, AClaimIsNotRepeatedAndNeverTakesAnotherContainersChild)

@@ -244,8 +244,32 @@ TEST_F(Relocation, TheClientsRoadKnowsTheDirectoryThatItHasMade)
     fs::create_directory(working_directory);
     EXPECT_THAT(relocate({"a"}, results), FieldsAre(TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH, IsEmpty(), ElementsAre(-50)));
     EXPECT_TRUE(fs::remove(working_directory));
-    EXPECT_THAT(relocate(three, results), FieldsAre(0, IsEmpty(), ElementsAre(0, 0, 0)));
+    there.bend("JOBM_unarchiveFromPath", {.hold = true, .times = 1});
+    const fs::path foreign = fs::path(working_directory) / "of somebody else";
+    const Relocated relocated = relocate(three, results, [&](Ticket &) {
+        EXPECT_TRUE(there.wait_for("JOBM_unarchiveFromPath"));
+        fill(foreign, "text");
+        there.release("JOBM_unarchiveFromPath");
+    });
+    EXPECT_THAT(relocated, FieldsAre(0, IsEmpty(), ElementsAre(0, 0, 0)));
+    EXPECT_THAT(names_in(working_directory), ElementsAre(foreign.filename()));
+    add_job(server, "a");
+    EXPECT_THAT(relocate({"a"}, results), FieldsAre(0, IsEmpty(), ElementsAre(0)));
+    fs::remove_all(working_directory);
     on_foreign_share = false;
+}
+
+TEST_F(Relocation, TheClientsRoadNeedsNoDirectoryBeforeTheServerIsReady)
+{
+    add_job(server, "a");
+    server.bend("JOBM_relocateJobs", {.not_offered = true});
+    server.bend("JOBM_prepareArchiveEx", {.hold = true, .times = 1});
+    const Relocated relocated = relocate({"a"}, results, [&](Ticket &) {
+        EXPECT_TRUE(server.wait_for("JOBM_prepareArchiveEx"));
+        fs::remove(working_directory);
+        server.release("JOBM_prepareArchiveEx");
+    });
+    EXPECT_THAT(relocated, FieldsAre(0, IsEmpty(), ElementsAre(0)));
 }
 
 TEST_F(Relocation, ADestinationOnThisMachineIsAskedForItsAddress)
