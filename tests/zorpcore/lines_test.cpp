@@ -5,7 +5,7 @@
 
 #include <arpa/inet.h>
 #include <dlfcn.h>
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 #include <linux/filter.h>
 #include <netdb.h>
 #include <netinet/tcp.h>
@@ -16,15 +16,12 @@
 #include "comes_true.h"
 #include "core_calls.h"
 #include "delivery.h"
-#include "own_address.h"
 #include "printserver.h"
 #include "puppet.h"
 
 using namespace std::chrono_literals;
 using printserver::Answer;
 using printserver::PrintServer;
-using printserver::Received;
-using testing::Each;
 using zorpcore::Value;
 using zorpcore::protocol::Kind;
 
@@ -34,6 +31,7 @@ namespace {
 
 // The addresses of a host that has several.
 std::vector<std::string> addresses;
+
 } // namespace
 
 // Stands before the system's own, which knows no such host here.
@@ -203,9 +201,8 @@ TEST(Delivery, GetsOnBehindALostPacket)
     send(line.client.number(), std::string(1000, 'x').data(), 1000, 0);
     const auto before = zorpcore::delivery_of(line.client.number());
     send(line.client.number(), "next", 4, 0);
-    const auto after = zorpcore::delivery_of(line.client.number());
-    EXPECT_FALSE(after.complete);
-    EXPECT_GT(after.arrived, before.arrived);
+    EXPECT_TRUE(comes_true([&] { return zorpcore::delivery_of(line.client.number()).arrived > before.arrived; }));
+    EXPECT_FALSE(zorpcore::delivery_of(line.client.number()).complete);
 }
 
 // A host whose events come all the time is asked for no other sign.
