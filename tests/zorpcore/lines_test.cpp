@@ -108,10 +108,10 @@ TEST(SlowLine, IsNoSilence)
 TEST(SlowLine, HidesNoServerThatTakesNothingMore)
 {
     Puppet server;
-    const auto begin = Clock::now();
     Calls callers;
     auto large = callers.start(server.uid, "large", 32 << 20, {.idle = 2});
     server.hear_beginning(Kind::call);
+    const auto begin = Clock::now();
     auto waiting = callers.start(server.uid, "waiting", 10, {.idle = 1});
     EXPECT_EQ(waiting.get(), ZORPCORE_NOT_SENT);
     EXPECT_EQ(large.get(), ZORPCORE_NO_REPLY);
