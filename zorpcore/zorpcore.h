@@ -129,10 +129,10 @@ int32 nb_register_callback(TessaryNBTicket *ticket, void (*callback)(char *state
 int32 nb_register_aux_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state);
 int32 nb_register_progress_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state, int32 count_step,
                                     float32 percent_step);
-/* Says that the ticket's call re-establishes a connection. While it is in a callback, it can't. */
+/* Says that the ticket's call re-establishes a connection, which it can't while it is in a callback. */
 int32 nb_keep_connection(const TessaryNBTicket *ticket);
-/* Non-zero: the call with that ID is in a callback, and so is another that keeps a connection, or the same. That one runs on
- * this thread, or may wait for what this thread does. So if this thread waited for the connection, all might wait for ever. */
+/* Non-zero: this thread must not wait for the connection that the call with that ID keeps. That call is in a callback, and this
+ * thread runs such a callback too, of the same call or another, or a call that was started in one and that it may wait for. */
 int32 nb_holds_up(int64 id);
 /* How many tickets run calls on the handle, less the caller's own; never below 0. */
 int32 nb_server_handle_in_use(TessaryServerHandle *handle, int32 own_tickets);

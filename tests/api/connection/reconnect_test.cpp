@@ -398,6 +398,42 @@ TEST_F(Reconnections, DoNotWaitForTheirOwnProgressCallback)
     EXPECT_EQ(INIT_serverIsReady(kept.handle(), nullptr), TESSARY_RESULT_OK);
 }
 
+// The callback of one call has started another, and is over when the line drops.
+TEST_F(Reconnections, DoNotWaitForAChainOfCallsThatTheirProgressCallbackWaitsFor)
+{
+    struct Chain {
+        PrintServer &server;
+        Kept &kept;
+        TessaryNBTicket first{}, second{};
+        char *value = nullptr;
+        std::promise<TessaryResult> result{};
+    };
+    server.bend("FEAT_getFeatureList", {.hold = true, .times = 1});
+    Kept kept(usual());
+    Chain chain{server, kept};
+    NB_registerProgressCallback(&kept.ticket, 0, 1, &chain, [](char *state) {
+        auto &chain = *reinterpret_cast<Chain *>(state);
+        if (chain.first.ID != 0) return;
+        chain.server.bend("FEAT_getFeatureValue", {.hold = true});
+        INIT_serverIsReady(chain.kept.handle(), &chain.first);
+        NB_registerCallback(&chain.first, state, [](char *state) {
+            auto &chain = *reinterpret_cast<Chain *>(state);
+            FEAT_getFeatureValue(chain.kept.handle(), "Duplex", &chain.value, &chain.second);
+        });
+        NB_destroy(&chain.first);
+        chain.server.wait_for("FEAT_getFeatureValue");
+        chain.server.cut_connections();
+        TessaryResult result = TESSARY_RESULT_PENDING;
+        NB_blockAndCheck(&chain.second, &result);
+        NB_destroy(&chain.second);
+        chain.result.set_value(result);
+    });
+    server.release("FEAT_getFeatureList");
+    auto result = chain.result.get_future();
+    EXPECT_EQ(result.wait_for(3s), std::future_status::ready); // the handle's timeout is 5 seconds
+    EXPECT_EQ(result.get(), TESSARY_RESULT_CONNECTION_FAILED);
+}
+
 TEST_F(Reconnections, DoNotWaitForEachOthersProgressCallbacks)
 {
     struct Both {
