@@ -483,6 +483,7 @@ std::int32_t Connection::send(Lock &lock, Message &message, Patience &patience, 
     if (lost_) return ZORPCORE_NO_CONNECTION;
 
     writing_ = true;
+    patience.asked = false; // what has reached the server by now was others'
     std::int32_t code = backed_up() ? flush(lock, nullptr, patience) : 0;
     if (code == 0) code = flush(lock, &message, patience);
     Patience none{.until = Clock::now()}; // its own reply may be there
