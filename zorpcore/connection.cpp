@@ -506,8 +506,9 @@ std::int32_t Connection::flush(Lock &lock, Message *message, Patience &patience)
 
     std::array<View, 4> parts{unsent_, along_};
     if (message) parts = {unsent_, along_, message->head, message->body};
-    std::int32_t code = write(parts, patience);
+    std::int32_t code = 0;
     try {
+        code = write(parts, patience);
         if (message) {
             message->begun = total(std::span(parts).subspan(2)) < message->size();
             if (!message->begun) parts[2] = parts[3] = {};
