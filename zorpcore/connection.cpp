@@ -32,6 +32,8 @@ constexpr std::size_t much_left = 256 << 10;    // small messages wait, too, whe
 constexpr std::size_t many_callers = 8;
 constexpr int rounds = 16; // of others' messages that a caller writes before it looks after its own
 
+constexpr std::chrono::seconds longest_absence{60}; // of the server's host, before its connection counts as broken
+
 // Never destroyed: threads may still call while the process exits.
 struct Register {
     std::mutex lock;

@@ -173,8 +173,8 @@ enum {
 };
 /* 0 or more: done, with the reply, if there is one, in a new block. A call without a fingerprint is one of the core's
  * own service calls: its request is a plain text, and the server answers most of them in the return code.
- * Timeouts are in seconds, 0 or less for none; the idle one counts from the server's last sign of life. A percentage in
- * such a sign goes to the ticket, whose progress callback then runs in here. */
+ * Timeouts are in seconds, 0 or less for none; the idle one counts from the server's last sign of life, or from when its host
+ * last got more of what was sent. A percentage in a sign of life goes to the ticket, whose progress callback runs in here. */
 int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, const char *cipher_position, char **reply,
                 int32 version, int32 major, int32 minor, int32 total_timeout, int32 idle_timeout, int32 bulk,
                 const char *fingerprint, TessaryNBTicket *ticket, const char *tag);
