@@ -12,8 +12,8 @@ namespace zorpcore {
 
 namespace {
 
-constexpr auto rest = std::chrono::milliseconds(5); // for a connection that a call was reading
-constexpr auto between_rounds = std::chrono::seconds(5); // to all connections
+constexpr auto rest = std::chrono::milliseconds(5);      // for a connection that a call was reading
+constexpr auto between_rounds = std::chrono::seconds(5); // in search of hosts that have vanished
 
 epoll_event interest(std::int32_t connection, bool input, bool output)
 {

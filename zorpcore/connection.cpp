@@ -32,6 +32,8 @@ constexpr std::size_t much_left = 256 << 10;    // small messages wait, too, whe
 constexpr std::size_t many_callers = 8;
 constexpr int rounds = 16; // of others' messages that a caller writes before it looks after its own
 
+constexpr std::chrono::seconds longest_absence{60}; // of the server's host, before its connection counts as broken
+
 // Never destroyed: threads may still call while the process exits.
 struct Register {
     std::mutex lock;
@@ -483,6 +485,7 @@ std::int32_t Connection::send(Lock &lock, Message &message, Patience &patience, 
     if (lost_) return ZORPCORE_NO_CONNECTION;
 
     writing_ = true;
+    patience.asked = false; // what has reached the server by now was others'
     std::int32_t code = backed_up() ? flush(lock, nullptr, patience) : 0;
     if (code == 0) code = flush(lock, &message, patience);
     Patience none{.until = Clock::now()}; // its own reply may be there
@@ -505,8 +508,9 @@ std::int32_t Connection::flush(Lock &lock, Message *message, Patience &patience)
 
     std::array<View, 4> parts{unsent_, along_};
     if (message) parts = {unsent_, along_, message->head, message->body};
-    std::int32_t code = write(parts, patience);
+    std::int32_t code = 0;
     try {
+        code = write(parts, patience);
         if (message) {
             message->begun = total(std::span(parts).subspan(2)) < message->size();
             if (!message->begun) parts[2] = parts[3] = {};

@@ -15,7 +15,6 @@ using Clock = std::chrono::steady_clock;
 inline constexpr Clock::time_point never = Clock::time_point::max();
 Clock::time_point in_seconds(std::int32_t seconds);   // below 1: never
 inline constexpr std::int32_t own_call_seconds = 128; // for what the core asks of a server by itself
-inline constexpr std::chrono::seconds longest_absence{60}; // of the server's host, before its connection counts as broken
 
 // Why a connection can't be had: a code of tessary_trpc_io_initialize.
 struct Refusal {

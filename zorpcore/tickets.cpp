@@ -37,8 +37,8 @@ struct Progress {
     float32 percent = 0;
 };
 
-// The number of a callback among those that a ticket's call has made. Ticket 0: none.
-struct CallbackRun {
+// One callback of a call that keeps a connection, by its number among all that the call has made. Ticket 0: none.
+struct KeepersCallback {
     int64 ticket = 0;
     int32 number = 0;
 };
@@ -63,7 +63,7 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     TessaryResult (*layer)(void *block) = nullptr;
     void *block = nullptr;
     int32 work = ZORPCORE_NO_WORK;
-    CallbackRun started_in;
+    KeepersCallback started_in; // perhaps through callbacks of other calls
     bool lent = false; // the caller waits at once and runs the work itself, unless somebody else asks for the ticket first
 
     std::atomic<bool> cancelled = false;
@@ -99,7 +99,7 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     Callback next_callback();
     void make_callbacks(Lock &held);
     void wake_watches() const;
-    bool calls_back();
+    bool calls_back(int32 number = 0); // 0: whichever callback it is
 };
 
 namespace {
@@ -108,7 +108,7 @@ namespace {
 // ticket, even when the caller has abandoned the call and uses the record for another.
 class Engagement {
 public:
-    Engagement(Ticket &ticket, const CallbackRun &callback)
+    Engagement(Ticket &ticket, const KeepersCallback &callback)
         : ticket_(ticket), callback_(callback), record_(ticket.record), outer_(innermost)
     {
         innermost = this;
@@ -129,8 +129,8 @@ public:
             if (&at->ticket_ == &ticket) return true;
         return false;
     }
-    // Of the callback that this thread runs, or in which the call was started that it runs.
-    static CallbackRun callback() { return innermost ? innermost->callback_ : CallbackRun(); }
+    // The one that this thread runs, or in which the call was started that it runs.
+    static KeepersCallback callback() { return innermost ? innermost->callback_ : KeepersCallback(); }
     template <class Test>
     static bool any_callback(Test test)
     {
@@ -149,7 +149,7 @@ private:
     static thread_local Engagement *innermost;
 
     Ticket &ticket_;
-    const CallbackRun callback_;
+    const KeepersCallback callback_;
     const TessaryNBTicket *record_;
     Engagement *const outer_;
 };
@@ -367,10 +367,11 @@ void Ticket::make_callbacks(Lock &held)
     if (calling_back) return;
     calling_back = true;
     for (Callback next = next_callback(); next.function; next = next_callback()) {
-        const CallbackRun run{id, ++callbacks};
+        ++callbacks;
+        const KeepersCallback callback = keeps_connection ? KeepersCallback{id, callbacks} : started_in;
         held.unlock();
         {
-            const Engagement here(*this, run);
+            const Engagement here(*this, callback);
             next.function(static_cast<char *>(next.state));
         }
         held.lock();
@@ -387,10 +388,10 @@ void Ticket::wake_watches() const
     for (const TicketWatch *watch = watches; watch; watch = watch->next_) watch->wake_();
 }
 
-bool Ticket::calls_back()
+bool Ticket::calls_back(int32 number)
 {
     const Lock held(lock);
-    return calling_back;
+    return calling_back && (number == 0 || number == callbacks);
 }
 
 TicketWatch::TicketWatch(const TessaryNBTicket *ticket, std::function<void()> wake) : TicketWatch(find(ticket), std::move(wake))
@@ -496,14 +497,9 @@ int32 nb_holds_up(int64 id)
 {
     const auto call = tickets.find(id);
     if (!call || !call->calls_back()) return false;
-    return Engagement::any_callback([](CallbackRun run) {
-        while (const auto ticket = tickets.find(run.ticket)) {
-            const Lock held(ticket->lock);
-            if (!ticket->calling_back || ticket->callbacks != run.number) return false;
-            if (ticket->keeps_connection) return true;
-            run = ticket->started_in; // whose call may have been started in another callback
-        }
-        return false;
+    return Engagement::any_callback([](const KeepersCallback &callback) {
+        const auto keeper = tickets.find(callback.ticket);
+        return keeper && keeper->calls_back(callback.number);
     });
 }
 

@@ -129,10 +129,10 @@ int32 nb_register_callback(TessaryNBTicket *ticket, void (*callback)(char *state
 int32 nb_register_aux_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state);
 int32 nb_register_progress_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state, int32 count_step,
                                     float32 percent_step);
-/* Says that the ticket's call re-establishes a connection. While it is in a callback, it can't. */
+/* Says that the ticket's call re-establishes a connection, which it can't while it is in a callback. */
 int32 nb_keep_connection(const TessaryNBTicket *ticket);
-/* Non-zero: the call with that ID is in a callback, and so is another that keeps a connection, or the same. That one runs on
- * this thread, or may wait for what this thread does. So if this thread waited for the connection, all might wait for ever. */
+/* Non-zero: this thread must not wait for the connection that the call with that ID keeps. That call is in a callback, and this
+ * thread runs such a callback too, of the same call or another, or a call that was started in one and that it may wait for. */
 int32 nb_holds_up(int64 id);
 /* How many tickets run calls on the handle, less the caller's own; never below 0. */
 int32 nb_server_handle_in_use(TessaryServerHandle *handle, int32 own_tickets);
@@ -173,8 +173,8 @@ enum {
 };
 /* 0 or more: done, with the reply, if there is one, in a new block. A call without a fingerprint is one of the core's
  * own service calls: its request is a plain text, and the server answers most of them in the return code.
- * Timeouts are in seconds, 0 or less for none; the idle one counts from the server's last sign of life. A percentage in
- * such a sign goes to the ticket, whose progress callback then runs in here. */
+ * Timeouts are in seconds, 0 or less for none; the idle one counts from the server's last sign of life, or from when its host
+ * last got more of what was sent. A percentage in a sign of life goes to the ticket, whose progress callback runs in here. */
 int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, const char *cipher_position, char **reply,
                 int32 version, int32 major, int32 minor, int32 total_timeout, int32 idle_timeout, int32 bulk,
                 const char *fingerprint, TessaryNBTicket *ticket, const char *tag);

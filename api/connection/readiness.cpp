@@ -78,9 +78,9 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
         const Original current(connect.connected ? read(*handle) : nullptr, Original::Use::call);
         if (current.is_gone()) return TESSARY_RESULT_CONNECTION_FAILED;
         if (is_usable(current.get())) {
+            const bool can_wait = !holds_up_reconnection(current.get()); // once the call fails, the handle may be gone
             const TessaryResult ready = trpc_blocking_INIT_serverIsReady(current.get(), nbticket);
-            if (!failed(ready)) return ready;
-            if (ready == TESSARY_RESULT_CONNECTION_FAILED && holds_up_reconnection(current.get())) return ready;
+            if (!failed(ready) || (ready == TESSARY_RESULT_CONNECTION_FAILED && !can_wait)) return ready;
             tessary_trace1(__FILE__, __LINE__, "INIT_waitForServerReady (iter %d): server is not ready (%d)\n", iteration, ready);
             pause(1, nbticket);
         } else if (connect_nbticket) {

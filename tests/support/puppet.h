@@ -4,6 +4,7 @@
 #include <future>
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include "cipher.h"
 #include "core_calls.h"
@@ -19,7 +20,9 @@ public:
     {
         listener_.start([this](printserver::Socket socket) { arrived_.set_value(std::move(socket)); });
         auto client = std::async(std::launch::async, [this] { return connection_to(listener_.port()); });
-        stream_.emplace(arrived_.get_future().get(), nullptr);
+        printserver::Socket socket = arrived_.get_future().get();
+        socket_ = socket.number();
+        stream_.emplace(std::move(socket), nullptr);
         hear(Kind::hello);
         const zorpcore::KeyExchange exchange;
         say(Kind::welcome, 0, [&](zorpcore::Writer &to) {
@@ -54,6 +57,12 @@ public:
     {
         say(make_frame(kind, call, write));
     }
+    // From now on its host has no more room than usual, however fast it reads at first.
+    void take_little_at_once()
+    {
+        const int room = 64 << 10;
+        setsockopt(socket_, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
+    }
     void say(zorpcore::View bytes) { stream_->send(bytes); }
     void receive(std::span<char> into)
     {
@@ -70,5 +79,6 @@ public:
 private:
     printserver::Listener listener_{0};
     std::promise<printserver::Socket> arrived_;
+    int socket_ = -1;
     std::optional<printserver::Stream> stream_;
 };

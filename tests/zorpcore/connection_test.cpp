@@ -12,6 +12,7 @@
 #include "certificate.h"
 #include "cipher.h"
 #include "core_calls.h"
+#include "failing_new.h"
 #include "make_frame.h"
 #include "printserver.h"
 #include "puppet.h"
@@ -303,6 +304,25 @@ TEST(ConnectionSetUp, TrustsOnlyTheServerThatItAskedFor)
             ASSERT_TRUE(result.values);
             EXPECT_TRUE(result.values->at(0).text == text);
         }
+        tessary_trpc_io_disconnect(uid);
+    }
+    unsetenv("SSL_CERT_FILE");
+}
+
+// TLS needs room for what it seals.
+TEST(SecureConnection, OutlivesALackOfMemoryOrEnds)
+{
+    PrintServer server;
+    server.teach("echo", [](const Received &call) { return Answer::with(call.arguments); });
+    setenv("SSL_CERT_FILE", server.certificate_file().c_str(), 1);
+    const Bytes request = write_body({Value::of(std::string_view(std::string(50'000, 'x')))}, nullptr, false);
+    for (int allocations = 0; allocations < 20; ++allocations) {
+        const int32 uid = connection_to(server.tls_port(), 0, 10, true);
+        allocations_left = allocations;
+        trpc_call(uid, "echo", request.data(), static_cast<int32>(request.size()), nullptr, nullptr, 20, 1, 0, 2, 0, 0, "match",
+                  nullptr, "");
+        allocations_left = -1;
+        EXPECT_THAT(call(uid, "echo", {}, {.total = 2}).code, testing::AnyOf(0, ZORPCORE_NO_CONNECTION)) << allocations;
         tessary_trpc_io_disconnect(uid);
     }
     unsetenv("SSL_CERT_FILE");

@@ -1,5 +1,7 @@
 // Connections over slow and broken lines, and in processes that stand still.
+#include <atomic>
 #include <csignal>
+#include <functional>
 #include <future>
 #include <thread>
 
@@ -11,6 +13,7 @@
 #include <netinet/tcp.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
 
 #include "comes_true.h"
@@ -32,6 +35,9 @@ namespace {
 // The addresses of a host that has several.
 std::vector<std::string> addresses;
 
+// Runs when a thread next wakes another that waits for the network.
+std::atomic<const std::function<void()> *> before_next_alarm = nullptr;
+
 } // namespace
 
 // Stands before the system's own, which knows no such host here.
@@ -45,6 +51,12 @@ std::vector<std::string> addresses;
         next = &(*next)->ai_next;
     }
     return 0;
+}
+
+[[gnu::visibility("default")]] int eventfd_write(int descriptor, eventfd_t value)
+{
+    if (const auto *const act = before_next_alarm.exchange(nullptr)) (*act)();
+    return write(descriptor, &value, sizeof value) == sizeof value ? 0 : -1;
 }
 
 namespace {
@@ -81,6 +93,16 @@ void answer(Puppet &server, std::uint32_t number)
     server.say(Kind::reply, number, [](zorpcore::Writer &to) { to.number(5); });
 }
 
+void receive_slowly(Puppet &server, std::span<char> left)
+{
+    while (!left.empty()) {
+        const auto piece = left.first(std::min<std::size_t>(left.size(), 30'000));
+        server.receive(piece);
+        left = left.subspan(piece.size());
+        std::this_thread::sleep_for(150ms);
+    }
+}
+
 TEST(SlowLine, IsNoSilence)
 {
     Puppet server;
@@ -90,12 +112,7 @@ TEST(SlowLine, IsNoSilence)
     const std::uint32_t number = server.call;
     std::vector<std::future<int32>> others;
     for (int i = 0; i < 2; ++i) others.push_back(callers.start(server.uid, "other", 10, {.idle = 1}));
-    for (std::span<char> left = rest; !left.empty();) {
-        const auto piece = left.first(std::min<std::size_t>(left.size(), 30'000));
-        server.receive(piece);
-        left = left.subspan(piece.size());
-        std::this_thread::sleep_for(150ms);
-    }
+    receive_slowly(server, rest);
     answer(server, number);
     EXPECT_EQ(large.get(), 5);
     for (std::size_t i = 0; i < others.size(); ++i) {
@@ -103,6 +120,33 @@ TEST(SlowLine, IsNoSilence)
         answer(server, server.call);
     }
     for (auto &other : others) EXPECT_EQ(other.get(), 5);
+}
+
+// Its turn comes just when its time would be up.
+TEST(SlowLine, IsNoSilenceForACallThatHadToWaitForItsTurn)
+{
+    Puppet server;
+    server.take_little_at_once();
+    Calls callers;
+    auto reading = callers.start(server.uid, "reading", 10, {});
+    server.hear(Kind::call);
+    auto first = callers.start(server.uid, "first", 600'000, {});
+    zorpcore::Bytes rest(server.hear_beginning(Kind::call));
+    std::promise<void> turn;
+    const std::function<void()> let_first_end = [&] {
+        server.receive(rest);
+        answer(server, server.call);
+        EXPECT_EQ(first.get(), 5);
+        turn.set_value();
+    };
+    before_next_alarm = &let_first_end;
+    auto second = callers.start(server.uid, "second", 300'000, {.idle = 1});
+    turn.get_future().wait();
+    rest.resize(server.hear_beginning(Kind::call));
+    receive_slowly(server, rest);
+    answer(server, server.call);
+    EXPECT_EQ(second.get(), 5);
+    tessary_trpc_io_disconnect(server.uid);
 }
 
 TEST(SlowLine, HidesNoServerThatTakesNothingMore)

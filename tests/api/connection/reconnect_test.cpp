@@ -16,6 +16,7 @@
 #include "layers.h"
 #include "own_address.h"
 #include "printserver.h"
+#include "ticket.h"
 #include "traces.h"
 
 using namespace printserver;
@@ -24,6 +25,7 @@ using namespace std::chrono_literals;
 namespace {
 std::atomic<bool> no_threads = false;
 std::atomic<void (*)(TessaryServerHandle *)> before_next_binding = nullptr;
+std::atomic<void (*)()> after_next_call = nullptr;
 } // namespace
 
 // Stands before the core's own, so that a test can be out of threads.
@@ -39,6 +41,15 @@ void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
     static const auto bind = reinterpret_cast<decltype(tessary_init_packager) *>(dlsym(RTLD_NEXT, "tessary_init_packager"));
     if (const auto act = before_next_binding.exchange(nullptr)) act(handle);
     bind(handle, record);
+}
+
+// And so that it can hold up a thread whose call has just ended.
+TessaryResult tessary_client_trpc_map_return_codes(int32 code, TessaryServerHandle *handle, const char *name)
+{
+    static const auto map = reinterpret_cast<decltype(tessary_client_trpc_map_return_codes) *>(
+        dlsym(RTLD_NEXT, "tessary_client_trpc_map_return_codes"));
+    if (const auto act = after_next_call.exchange(nullptr)) act();
+    return map(code, handle, name);
 }
 
 namespace {
@@ -223,6 +234,21 @@ TEST_F(Reconnections, TellWhoeverWaitsForAStartingServerOfTheirCancel)
     EXPECT_EQ(wait.get(), TESSARY_RESULT_CANCELED);
 }
 
+// Which may be slow to notice it.
+TEST_F(Reconnections, CanBeEndedWhileAnotherThreadWaitsForTheServer)
+{
+    static std::binary_semaphore ended(0);
+    server.bend("are_all_services_ready", {.hold = true});
+    Kept kept(usual());
+    Ticket wait;
+    ASSERT_EQ(INIT_waitForServerReady(kept.variable(), &kept.ticket, wait), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("are_all_services_ready"));
+    after_next_call = [] { ended.acquire(); };
+    EXPECT_EQ(INIT_disconnect(kept.handle(), nullptr), TESSARY_RESULT_OK);
+    ended.release();
+    EXPECT_EQ(wait.cancel(), TESSARY_RESULT_CANCELED);
+}
+
 TEST_F(Reconnections, CanBeEndedAsSoonAsTheirHandleIsThere)
 {
     for (int round = 0; round < 20; ++round) {
@@ -370,6 +396,42 @@ TEST_F(Reconnections, DoNotWaitForTheirOwnProgressCallback)
     EXPECT_LT(lost.time, 2s);
     ASSERT_TRUE(kept.has_come_again());
     EXPECT_EQ(INIT_serverIsReady(kept.handle(), nullptr), TESSARY_RESULT_OK);
+}
+
+// The callback of one call has started another, and is over when the line drops.
+TEST_F(Reconnections, DoNotWaitForAChainOfCallsThatTheirProgressCallbackWaitsFor)
+{
+    struct Chain {
+        PrintServer &server;
+        Kept &kept;
+        TessaryNBTicket first{}, second{};
+        char *value = nullptr;
+        std::promise<TessaryResult> result{};
+    };
+    server.bend("FEAT_getFeatureList", {.hold = true, .times = 1});
+    Kept kept(usual());
+    Chain chain{server, kept};
+    NB_registerProgressCallback(&kept.ticket, 0, 1, &chain, [](char *state) {
+        auto &chain = *reinterpret_cast<Chain *>(state);
+        if (chain.first.ID != 0) return;
+        chain.server.bend("FEAT_getFeatureValue", {.hold = true});
+        INIT_serverIsReady(chain.kept.handle(), &chain.first);
+        NB_registerCallback(&chain.first, state, [](char *state) {
+            auto &chain = *reinterpret_cast<Chain *>(state);
+            FEAT_getFeatureValue(chain.kept.handle(), "Duplex", &chain.value, &chain.second);
+        });
+        NB_destroy(&chain.first);
+        chain.server.wait_for("FEAT_getFeatureValue");
+        chain.server.cut_connections();
+        TessaryResult result = TESSARY_RESULT_PENDING;
+        NB_blockAndCheck(&chain.second, &result);
+        NB_destroy(&chain.second);
+        chain.result.set_value(result);
+    });
+    server.release("FEAT_getFeatureList");
+    auto result = chain.result.get_future();
+    EXPECT_EQ(result.wait_for(3s), std::future_status::ready); // the handle's timeout is 5 seconds
+    EXPECT_EQ(result.get(), TESSARY_RESULT_CONNECTION_FAILED);
 }
 
 TEST_F(Reconnections, DoNotWaitForEachOthersProgressCallbacks)
