@@ -74,6 +74,7 @@ private:
     Archived archive(const char *job)
     {
         if (nb_is_canceled(ticket_)) return {TESSARY_RESULT_CANCELED};
+        if (const TessaryResult made = directory_.make(); failed(made)) return {made}; // or it would be prepared in vain
         const ArchiveOrder order{.save_thumbnail = true,
                                  .save_raster = true,
                                  .to_client = true,

@@ -38,7 +38,9 @@ LocalEnd::LocalEnd(TessaryServerHandle *server, const char *path, Use use) : ser
         file_ = open_pipe(path, use == Use::read ? O_RDONLY : O_WRONLY);
     else
         file_ = open_local(path, use == Use::read ? "re" : "we");
-    if (file_ && (use != Use::write_buffered || !is_regular(file_))) std::setvbuf(file_.get(), nullptr, _IONBF, 0);
+    if (!file_) return;
+    may_wait_ = is_pipe_ || isatty(fileno(file_.get()));
+    if (may_wait_ || use != Use::write_buffered) std::setvbuf(file_.get(), nullptr, _IONBF, 0);
 }
 
 // Nothing tells a writer that doesn't block when a reader has come, so it asks again and again.
@@ -85,7 +87,7 @@ int32 LocalEnd::read(char *buffer, int32 room)
     do {
         if (!wait_until(POLLIN)) return -1;
         size += static_cast<int32>(std::fread(buffer + size, 1, static_cast<std::size_t>(room - size), file_.get()));
-    } while (can_go_on(file_.get()));
+    } while (may_wait_ && can_go_on(file_.get()));
     return std::ferror(file_.get()) ? -1 : size;
 }
 
@@ -97,7 +99,7 @@ bool LocalEnd::write(std::string_view bytes)
         std::optional<zorpcore::NoPipeSignal> quiet;
         if (is_pipe_) quiet.emplace();
         bytes.remove_prefix(std::fwrite(bytes.data(), 1, bytes.size(), file_.get()));
-    } while (can_go_on(file_.get()));
+    } while (may_wait_ && can_go_on(file_.get()));
     return bytes.empty();
 }
 

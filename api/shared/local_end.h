@@ -33,6 +33,7 @@ private:
     TessaryServerHandle *const server_;
     const bool is_pipe_;
     LocalFile file_;
+    bool may_wait_ = false; // a pipe or a terminal: what came up short goes on
     bool is_used_ = false;
 };
 

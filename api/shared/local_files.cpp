@@ -12,15 +12,10 @@
 
 namespace zorp10 {
 
-bool is_regular(const LocalFile &file)
-{
-    struct stat status {};
-    return fstat(fileno(file.get()), &status) == 0 && S_ISREG(status.st_mode);
-}
-
 void note_first_use(const LocalFile &file)
 {
-    if (!is_regular(file)) forbid_any_repetition();
+    struct stat status {};
+    if (fstat(fileno(file.get()), &status) != 0 || !S_ISREG(status.st_mode)) forbid_any_repetition();
 }
 
 void to_standard_error(const char *format, ...)

@@ -27,8 +27,6 @@ inline LocalFile open_unbuffered(const char *path, const char *mode)
     return file;
 }
 
-bool is_regular(const LocalFile &file); // no pipe and no device
-
 // Before a body first reads or writes a file that it transfers or prints. Only a regular one can be taken from its start again:
 // what has come out of a pipe is gone, and what has gone into it stays. So from here on neither this body nor any that it works
 // for is repeated with such a file, and a lost connection is their result.
@@ -45,7 +43,7 @@ inline TessaryResult writing_failed()
     return TESSARY_RESULT_SYSTEM_ERROR;
 }
 
-// Standard error, which may be a pipe too. It outlives the program at its other end.
+// Writes to standard error. Where that is a pipe whose reader has left, the text is lost and nothing else happens.
 [[gnu::format(printf, 1, 2)]] void to_standard_error(const char *format, ...);
 
 // Up to so many bytes from its start. Nothing: it can't be opened. One that can't be read, or is no regular file, is empty.

@@ -1,4 +1,6 @@
 // Whole files to the server and back.
+#include <dlfcn.h>
+
 #include "file_session.h"
 #include "sweep.h"
 
@@ -7,6 +9,19 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 using testing::Not;
+
+static std::atomic<int> write_error = 0; // of the next write to a file
+
+// It stands in front of the system's.
+[[gnu::visibility("default")]] std::size_t fwrite(const void *bytes, std::size_t size, std::size_t count, std::FILE *file)
+{
+    static auto *const write = reinterpret_cast<decltype(&fwrite)>(dlsym(RTLD_NEXT, "fwrite"));
+    const int error = write_error.exchange(0);
+    if (error == 0) return write(bytes, size, count, file);
+    std::fgetc(file); // a failure, since it is open for writing only
+    errno = error;
+    return 0;
+}
 
 namespace {
 
@@ -281,6 +296,17 @@ TEST_F(Transfer, ReportsWhatTheLocalFileCantTake)
     EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_DISK_FULL);
     fill(on_server(remote), "written when the file is closed");
     EXPECT_EQ(FT_getFile(&session, remote.data(), full.data(), nullptr), TESSARY_RESULT_DISK_FULL);
+}
+
+// On a share a signal can interrupt a write, and takes what the buffer held along. A share that has lost its server may answer as
+// if the file weren't ready yet, for ever.
+TEST_F(Transfer, RepeatsNoWriteToAnOrdinaryFile)
+{
+    fill(on_server(remote), data);
+    write_error = EAGAIN;
+    EXPECT_EQ(get(), TESSARY_RESULT_SYSTEM_ERROR);
+    write_error = EINTR;
+    EXPECT_NE(FT_streamFile(&session, remote.data(), local.data(), nullptr), TESSARY_RESULT_OK);
 }
 
 TEST(DisturbedTransfer, SuccessMeansThatAllHasArrived)

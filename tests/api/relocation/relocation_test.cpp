@@ -212,6 +212,7 @@ TEST_F(Relocation, TheClientsRoadFollowsNoLink)
 
     fs::create_directory_symlink(local.path(), working_directory);
     EXPECT_THAT(relocate({"a"}, results), FieldsAre(TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH, IsEmpty(), ElementsAre(-50)));
+    EXPECT_THAT(server.log("JOBM_prepareArchiveEx"), IsEmpty());
     EXPECT_TRUE(fs::remove(working_directory));
 
     fs::create_directory(working_directory);
