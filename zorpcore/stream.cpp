@@ -36,7 +36,7 @@ constexpr Refusal no_connection{ZORPCORE_NO_CONNECTION};
 
 constexpr timeval a_moment{.tv_sec = 0, .tv_usec = 5000};
 constexpr std::size_t sealed_size = 64 << 10; // TLS turns the bytes over in portions of about this size
-constexpr int most_waiting = 128 << 10;       // bytes in the system that aren't on their way yet: later calls wait behind them
+constexpr int most_waiting = 512 << 10;       // bytes in the system that aren't on their way yet: later calls wait behind them
 constexpr auto head_start = std::chrono::milliseconds(250); // of each address over the next
 
 struct FreeAddresses {
