@@ -14,7 +14,8 @@ inline bool is_kept_alive(TessaryServerHandle *handle)
     return record && read(record->reconnect_ticket) && read(record->fubar) != given_up;
 }
 
-// But perhaps not before this thread is done: the connect call is in a progress callback that may wait for it.
+// Who waited here for that connection might wait for ever: its connect call is in a progress callback, which may be waiting for
+// what this thread does.
 inline bool holds_up_reconnection(TessaryServerHandle *handle)
 {
     tshx *const record = tessary_get_tshx(handle);

@@ -431,7 +431,7 @@ std::int32_t Connection::over(Patience &patience)
     return patience.over(heard_);
 }
 
-// The clock alone doesn't tell: while this process stood still, the server may have answered.
+// For who is about to give up. The clock alone doesn't tell: while this process stood still, the server may have answered.
 std::int32_t Connection::over_for_good(Patience &patience)
 {
     const std::int32_t code = over(patience);
