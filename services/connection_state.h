@@ -11,15 +11,7 @@ enum ConnectionState : int32 { connected = 0, given_up = 1, not_ready = 2222, di
 inline bool is_kept_alive(TessaryServerHandle *handle)
 {
     tshx *const record = tessary_get_tshx(handle);
-    return record && read(record->reconnect_ticket) && read(record->fubar) != given_up;
-}
-
-// Who waited here for that connection might wait for ever: its connect call is in a progress callback, which may be waiting for
-// what this thread does.
-inline bool holds_up_reconnection(TessaryServerHandle *handle)
-{
-    tshx *const record = tessary_get_tshx(handle);
-    return record && nb_holds_up(record->reconnect_id);
+    return record && read(record->reconnect_ticket) && !read(record->reconnect_ended) && read(record->fubar) != given_up;
 }
 
 } // namespace zorp10

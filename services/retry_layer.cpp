@@ -112,7 +112,7 @@ Slot retry_layer(const Operation &operation, const Slot *arguments)
         if (limit > 0 && tessary_core_time(nullptr) - begin > limit) waiting = false;
         const bool repeatable = run.repeatable() && !(operation.once && run.went_out());
         if (result.as<TessaryResult>() != TESSARY_RESULT_CONNECTION_FAILED || !waiting || !repeatable) return result;
-        if (outage.is_too_long() || holds_up_reconnection(handle)) return result;
+        if (outage.is_too_long()) return result;
         // A server may say so itself, and send outputs along.
         if (operation.body == Operation::Body::remote && outputs_arrived) release_outputs(operation, arguments);
         outage.pause(ticket);

@@ -37,12 +37,6 @@ struct Progress {
     float32 percent = 0;
 };
 
-// One callback of a call that keeps a connection, by its number among all that the call has made. Ticket 0: none.
-struct KeepersCallback {
-    int64 ticket = 0;
-    int32 number = 0;
-};
-
 // How far a ticket must get; a step of 0 isn't watched.
 struct Steps {
     int32 count = 0;
@@ -63,14 +57,12 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     TessaryResult (*layer)(void *block) = nullptr;
     void *block = nullptr;
     int32 work = ZORPCORE_NO_WORK;
-    KeepersCallback started_in; // perhaps through callbacks of other calls
     bool lent = false; // the caller waits at once and runs the work itself, unless somebody else asks for the ticket first
 
     std::atomic<bool> cancelled = false;
     std::atomic<bool> returned = false; // the work has, and its result stands
     std::atomic<bool> ended = false;    // and its callbacks have been made
     std::atomic<bool> abandoned = false;
-    std::atomic<bool> keeps_connection = false;
 
     std::mutex lock; // for all that follows
     std::condition_variable changed;
@@ -86,7 +78,6 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     Callback on_completion;
     Callback on_completion_too;
     bool calling_back = false;
-    int32 callbacks = 0; // so far
     TicketWatch *watches = nullptr;
     std::shared_ptr<void> left;
 
@@ -95,11 +86,10 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     bool over() const;
     bool wait(Lock &held);
     void release();
-    void advance(int32 count_increment, float32 percent);
+    void advance(int32 count_increment, float32 percent, bool aside = false);
     Callback next_callback();
     void make_callbacks(Lock &held);
     void wake_watches() const;
-    bool calls_back(int32 number = 0); // 0: whichever callback it is
 };
 
 namespace {
@@ -108,11 +98,7 @@ namespace {
 // ticket, even when the caller has abandoned the call and uses the record for another.
 class Engagement {
 public:
-    Engagement(Ticket &ticket, const KeepersCallback &callback)
-        : ticket_(ticket), callback_(callback), record_(ticket.record), outer_(innermost)
-    {
-        innermost = this;
-    }
+    explicit Engagement(Ticket &ticket) : ticket_(ticket), record_(ticket.record), outer_(innermost) { innermost = this; }
     ~Engagement() { innermost = outer_; }
     Engagement(const Engagement &) = delete;
     Engagement &operator=(const Engagement &) = delete;
@@ -129,15 +115,6 @@ public:
             if (&at->ticket_ == &ticket) return true;
         return false;
     }
-    // The one that this thread runs, or in which the call was started that it runs.
-    static KeepersCallback callback() { return innermost ? innermost->callback_ : KeepersCallback(); }
-    template <class Test>
-    static bool any_callback(Test test)
-    {
-        for (const Engagement *at = innermost; at; at = at->outer_)
-            if (test(at->callback_)) return true;
-        return false;
-    }
     // From now on the record carries another call, which this thread starts.
     static void forget(const TessaryNBTicket *record)
     {
@@ -149,7 +126,6 @@ private:
     static thread_local Engagement *innermost;
 
     Ticket &ticket_;
-    const KeepersCallback callback_;
     const TessaryNBTicket *record_;
     Engagement *const outer_;
 };
@@ -232,7 +208,10 @@ private:
             held.unlock();
             {
                 Lock work(ticket->lock);
-                ticket->run(work);
+                if (ticket->started)
+                    ticket->make_callbacks(work);
+                else
+                    ticket->run(work);
             }
             ticket.reset();
             held.lock();
@@ -304,7 +283,7 @@ void Ticket::run(Lock &held)
     if (std::exchange(started, true)) return;
     held.unlock();
     const TessaryResult value = [this] {
-        const Engagement here(*this, started_in);
+        const Engagement here(*this);
         return layer(block);
     }();
     held.lock();
@@ -336,7 +315,7 @@ void Ticket::release()
     tickets.remove(id);
 }
 
-void Ticket::advance(int32 count_increment, float32 percent)
+void Ticket::advance(int32 count_increment, float32 percent, bool aside)
 {
     Lock held(lock);
     if (cancelled || returned) return;
@@ -344,6 +323,7 @@ void Ticket::advance(int32 count_increment, float32 percent)
     const int64 count = int64{progress.count} + count_increment;
     progress = {static_cast<int32>(std::clamp<int64>(count, Count::min(), Count::max())), percent};
     changed.notify_all();
+    if (aside && !calling_back && workers.take(shared_from_this())) return;
     make_callbacks(held);
 }
 
@@ -353,7 +333,7 @@ Callback Ticket::next_callback()
     if (returned) {
         for (Callback *once : {&on_progress, &on_completion, &on_completion_too})
             if (once->function) return std::exchange(*once, {});
-    } else if (on_progress.function && callback_steps.lie_between(last_callback, progress)) {
+    } else if (!cancelled && on_progress.function && callback_steps.lie_between(last_callback, progress)) {
         last_callback = progress;
         return on_progress;
     }
@@ -367,31 +347,23 @@ void Ticket::make_callbacks(Lock &held)
     if (calling_back) return;
     calling_back = true;
     for (Callback next = next_callback(); next.function; next = next_callback()) {
-        ++callbacks;
-        const KeepersCallback callback = keeps_connection ? KeepersCallback{id, callbacks} : started_in;
         held.unlock();
         {
-            const Engagement here(*this, callback);
+            const Engagement here(*this);
             next.function(static_cast<char *>(next.state));
         }
         held.lock();
     }
     calling_back = false;
+    changed.notify_all();
     if (!returned) return;
     if (abandoned) release();
     if (!ended.exchange(true)) wake_watches();
-    changed.notify_all();
 }
 
 void Ticket::wake_watches() const
 {
     for (const TicketWatch *watch = watches; watch; watch = watch->next_) watch->wake_();
-}
-
-bool Ticket::calls_back(int32 number)
-{
-    const Lock held(lock);
-    return calling_back && (number == 0 || number == callbacks);
 }
 
 TicketWatch::TicketWatch(const TessaryNBTicket *ticket, std::function<void()> wake) : TicketWatch(find(ticket), std::move(wake))
@@ -444,7 +416,6 @@ try {
     ticket->layer = layer;
     ticket->block = block;
     ticket->work = work;
-    ticket->started_in = Engagement::callback();
     ticket->lent = before.ID == 0;
     record->ID = tickets.add(ticket);
     if (ticket->lent || workers.take(ticket)) return done;
@@ -483,24 +454,6 @@ int32 nb_wait_check_progress_and_destroy(TessaryNBTicket *record, float32 *perce
     if (result) *result = ticket->result;
     ticket->release();
     return done;
-}
-
-int32 nb_keep_connection(const TessaryNBTicket *record)
-{
-    const auto ticket = find(record);
-    if (!ticket) return failed;
-    ticket->keeps_connection = true;
-    return done;
-}
-
-int32 nb_holds_up(int64 id)
-{
-    const auto call = tickets.find(id);
-    if (!call || !call->calls_back()) return false;
-    return Engagement::any_callback([](const KeepersCallback &callback) {
-        const auto keeper = tickets.find(callback.ticket);
-        return keeper && keeper->calls_back(callback.number);
-    });
 }
 
 int32 nb_wait(TessaryNBTicket *record) { return wait(record, false); }
@@ -585,6 +538,23 @@ int32 nb_update_progress(TessaryNBTicket *record, int32 count_increment, float32
     if (!ticket) return failed;
     ticket->advance(count_increment, percent);
     return ticket->cancelled;
+}
+
+int32 nb_count_aside(TessaryNBTicket *record)
+{
+    const auto ticket = find(record);
+    if (!ticket) return failed;
+    ticket->advance(1, 0, true);
+    return ticket->cancelled;
+}
+
+int32 nb_wait_for_callback(TessaryNBTicket *record)
+{
+    const auto ticket = find(record);
+    if (!ticket) return failed;
+    Lock held(ticket->lock);
+    ticket->changed.wait(held, [&] { return !ticket->calling_back; });
+    return done;
 }
 
 int32 nb_wait_for_progress(TessaryNBTicket *record, int32 count_increment, int32, float32 percent_increment)

@@ -129,11 +129,11 @@ int32 nb_register_callback(TessaryNBTicket *ticket, void (*callback)(char *state
 int32 nb_register_aux_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state);
 int32 nb_register_progress_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state, int32 count_step,
                                     float32 percent_step);
-/* Says that the ticket's call re-establishes a connection, which it can't while it is in a callback. */
-int32 nb_keep_connection(const TessaryNBTicket *ticket);
-/* Non-zero: this thread must not wait for the connection that the call with that ID keeps. That call is in a callback, and this
- * thread runs such a callback too, of the same call or another, or a call that was started in one and that it may wait for. */
-int32 nb_holds_up(int64 id);
+/* For a call that others wait for, perhaps in its own progress callback. The first raises the count by 1 and has the callback run
+ * on another thread, so that the call goes on. The second waits until no callback runs; once the ticket is cancelled, none begins
+ * before the call's end. */
+int32 nb_count_aside(TessaryNBTicket *ticket); /* 1: cancelled */
+int32 nb_wait_for_callback(TessaryNBTicket *ticket);
 /* How many tickets run calls on the handle, less the caller's own; never below 0. */
 int32 nb_server_handle_in_use(TessaryServerHandle *handle, int32 own_tickets);
 
@@ -283,7 +283,7 @@ struct tshx {
     int32 rip_hold_new_job;
     osa_mutex *fbsignal;
     TessaryNBTicket *reconnect_ticket;
-    int64 reconnect_id; /* of that ticket, also when it has gone */
+    int32 reconnect_ended; /* that ticket's call makes no further connection, and is about to end */
     int32 copy_nb_inputs;
     boolean no_password_login;
     char *application_name;

@@ -9,12 +9,14 @@
 #include "api/shared/owned.h"
 #include "api/shared/results.h"
 #include "layers.h"
-#include "services/ticket_id.h"
 
 namespace zorp10 {
 namespace {
 
 constexpr std::size_t longest_hostname = 255;
+
+constexpr std::chrono::seconds short_life{1};
+constexpr int32 spared_breaks = 2; // after so short a life, in a row, without a pause
 
 std::chrono::milliseconds pause_before(int32 attempt)
 {
@@ -35,10 +37,11 @@ bool is_given_up(const Connecting &connecting) { return connecting.record && rea
 TessaryResult attempt_until_connected(const Connecting &connecting)
 {
     const int32 most = connecting.settings.max_tries;
+    const int32 failures = std::max(0, connecting.short_lives - spared_breaks); // a server that drops its clients needs rest, too
     TessaryResult result = TESSARY_RESULT_CONNECTION_FAILED;
     for (int32 attempt = 0; (most == 0 || attempt < most) && !is_given_up(connecting); ++attempt) {
-        std::this_thread::sleep_for(pause_before(attempt));
-        if (attempt > 0 && nb_is_canceled(connecting.ticket)) break; // an attempt may take long
+        std::this_thread::sleep_for(pause_before(failures + attempt));
+        if (failures + attempt > 0 && nb_is_canceled(connecting.ticket)) break; // an attempt may take long
         // A signal from an earlier connection. The next one's first signal has to be noticed, whenever it comes.
         if (connecting.record) osa_mutex_trytake(connecting.record->fbsignal);
         result = init_connect_once(connecting);
@@ -116,8 +119,10 @@ TessaryResult stay_connected(Connecting &connecting)
         DEBUG_TRACE("init_connect: auto_reconnect: (%s:%d) indicating progress...\n", connecting.settings.hostname,
                     connecting.settings.port);
         DEBUG_TRACE("init_connect: tshx:fubar == %p:%d\n", traced, read(record->fubar));
-        if (!TicketId(connecting.ticket).report(1, 0)) break;
+        const auto begin = std::chrono::steady_clock::now();
+        if (nb_count_aside(connecting.ticket) == 1) break;
         waiter.wait_for_signal();
+        connecting.short_lives = std::chrono::steady_clock::now() - begin < short_life ? connecting.short_lives + 1 : 0;
         if (nb_check_canceled_oneshot(connecting.ticket)) break;
         DEBUG_TRACE("init_connect: auto_reconnect: handle is now fubar, disconnecting (tshx %p)...\n", traced);
         init_do_the_core_disconnect(connecting.handle, record, 0);
@@ -152,11 +157,11 @@ TessaryResult keep_connected(Connecting connecting)
     connecting.ticket = ticket.get();
     connecting.handle = handle;
     connecting.record = record;
-    record->reconnect_id = ticket->ID;
-    nb_keep_connection(ticket.get());
     record->reconnect_ticket = ticket.release();
     std::atomic_ref(*connecting.handle_out) = handle; // threads may look for it already
     const TessaryResult ended = stay_connected(connecting);
+    write(record->reconnect_ended, 1); // first: the callback may be waiting for a call that waits for the next connection
+    nb_wait_for_callback(connecting.ticket);
 
     DEBUG_TRACE("init_connect: auto_reconnect: FINAL: disconnecting (osh=%p, tshx=%p)...\n", static_cast<void *>(handle),
                 static_cast<void *>(record));

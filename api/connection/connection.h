@@ -29,6 +29,7 @@ struct Connecting {
     TessaryServerHandle **handle_out; // where it goes once it is connected
     tshx *record = nullptr;           // that an automatic connection keeps for its next attempt
     bool connected_before = false;
+    int32 short_lives = 0; // of its latest connections, in a row
 };
 
 // What a server says of itself before its connection has a record.

@@ -74,20 +74,20 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
         // An automatic connect that is cancelled while connected ends with 0, and takes its handle along.
         if (connect.result == TESSARY_RESULT_OK && (connect.connected || !read(*handle))) return TESSARY_RESULT_CANCELED;
         if (connect.result != TESSARY_RESULT_PENDING) return connect.result;
+        // It had time to end with its own result. It may also be waiting for us, in its progress callback.
+        if (connect_canceled) return TESSARY_RESULT_CANCELED;
+        connect_canceled = connect_nbticket && nb_is_canceled(connect_nbticket);
 
         const Original current(connect.connected ? read(*handle) : nullptr, Original::Use::call);
         if (current.is_gone()) return TESSARY_RESULT_CONNECTION_FAILED;
         if (is_usable(current.get())) {
-            const bool can_wait = !holds_up_reconnection(current.get()); // once the call fails, the handle may be gone
             const TessaryResult ready = trpc_blocking_INIT_serverIsReady(current.get(), nbticket);
-            if (!failed(ready) || (ready == TESSARY_RESULT_CONNECTION_FAILED && !can_wait)) return ready;
+            if (!failed(ready)) return ready;
             tessary_trace1(__FILE__, __LINE__, "INIT_waitForServerReady (iter %d): server is not ready (%d)\n", iteration, ready);
             pause(1, nbticket);
         } else if (connect_nbticket) {
             DEBUG_TRACE("INIT_waitForServerReady (iter %d): server handle is not valid, waiting for NB progress...\n", iteration);
-            if (connect_canceled) return TESSARY_RESULT_CANCELED;
-            connect_canceled = nb_is_canceled(connect_nbticket);
-            if (connect_canceled) // it does that itself at its end, and then has a result
+            if (connect_canceled)
                 nb_wait_on_nbt_or_cancel_or_timeout(connect_nbticket, nbticket, 1);
             else // the core has no wait for its progress that our ticket ends too
                 std::this_thread::sleep_for(std::chrono::milliseconds(50));

@@ -73,8 +73,7 @@ HiddenDuplicate::~HiddenDuplicate()
     if (failed(result_)) return;
     const auto end = std::chrono::steady_clock::now() + deletion_waits_;
     while (request_now(session_, TESSARY_JOBACTION_DELETE, id()) == TESSARY_RESULT_CONNECTION_FAILED &&
-           is_kept_alive(session_->server_handle) && !holds_up_reconnection(session_->server_handle) &&
-           std::chrono::steady_clock::now() < end)
+           is_kept_alive(session_->server_handle) && std::chrono::steady_clock::now() < end)
         std::this_thread::sleep_for(50ms);
 }
 

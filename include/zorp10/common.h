@@ -55,7 +55,8 @@
  *    thread of its ticket, before any change;
  *  - those of a search for servers on the thread that runs it: the caller's without a ticket, else one of the library;
  *  - those of a ticket one at a time, on the thread that advances or ends its call, or on the registering thread, before
- *    the registration returns, when they are due already.
+ *    the registration returns, when they are due already. Only an automatic connect goes on while its progress callback
+ *    runs, on another thread of the library.
  *
  * Versions. Each family's interface has a version. ..._client_api_version gives the library's, and ..._query_api_version asks
  * for the server's. That one has no result: when it fails the numbers stay as they were, so set them to 0 first.

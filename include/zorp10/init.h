@@ -44,7 +44,8 @@ ZORP_BEGIN
  *   timeout_seconds   for most steps of the connect (the login has 128), and then the handle's timeout. 0 or less: 128 for
  *                     the steps, and no limit afterwards
  *   max_tries         attempts, with pauses that grow from a quarter of a second to two; 0: no limit; below 0: two, or with
- *                     auto_reconnect no limit. A refused login or a cancel ends them
+ *                     auto_reconnect no limit. A refused login or a cancel ends them. A lost connection is re-established at
+ *                     once, but with such pauses too when several in a row have lasted less than a second
  *
  * TESSARY_RESULT_HOST_NOT_FOUND is for an unknown name, TESSARY_RESULT_ACCESS_DENIED for a refused login, and -9 for a server
  * that can't be reached, isn't trusted or doesn't meet the protocol. TESSARY_RESULT_BUSY and
@@ -57,9 +58,8 @@ ZORP_BEGIN
  * With auto_reconnect give the call a ticket, and keep its texts and the variable *server_handle in place until it has ended.
  * The handle is there, and can be disconnected, from before the first attempt. The ticket's count rises by 1 whenever the
  * connection has been made, and max_tries holds for each time. So a progress callback on that ticket, with a count step of 1, can
- * open your sessions anew. The next reconnection waits until it has returned. When the connection breaks meanwhile, the
- * callback's calls fail at once with -9, also those over another automatic connection that breaks during its own callback. Once
- * the connection has been made again the callback comes again.
+ * open your sessions anew. The connection is kept up while it runs. When it breaks meanwhile, the callback's calls wait like any
+ * others, and the callback comes again after it has returned: once, even for several reconnections.
  *
  * The call ends with
  *
@@ -182,7 +182,7 @@ ZORP_CLIENT TessaryResult INIT_connectNonStdWithKey(
  * is refused with -12. A connection that has broken still wants its disconnect. */
 
 /* Closes and releases a handle that the library allocated. For an automatic connection it also ends the connect call and
- * destroys its ticket. */
+ * destroys its ticket. It waits for that ticket's callback if one is running, so hold no lock that the callback takes. */
 ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_disconnect(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Closes a record of yours, which can then be connected again. */

@@ -345,15 +345,15 @@ TEST_F(Reconnections, EndFromTheirOwnProgressCallback)
     EXPECT_TRUE(nobody_is_left());
 }
 
-// It runs on the thread that would have to mend the line.
-TEST_F(Reconnections, DoNotWaitForTheirOwnProgressCallback)
+// It may wait for whatever needs the next connection: its own calls, calls in their callbacks, and a lock that is held during one.
+TEST_F(Reconnections, DoNotWaitForTheirProgressCallback)
 {
     struct Lost {
         PrintServer &server;
         Kept &kept;
+        std::mutex mutex{};
         std::vector<TessaryResult> results{};
         TessaryResult in_a_callback{};
-        std::chrono::steady_clock::duration time{};
         std::promise<void> done{};
     };
     server.bend("FEAT_getFeatureList", {.hold = true, .times = 1});
@@ -364,74 +364,83 @@ TEST_F(Reconnections, DoNotWaitForTheirOwnProgressCallback)
     NB_registerProgressCallback(&kept.ticket, 0, 1, &lost, [](char *state) {
         auto &lost = *reinterpret_cast<Lost *>(state);
         if (!lost.results.empty()) return;
-        const auto begin = std::chrono::steady_clock::now();
         TessaryServerHandle *const handle = lost.kept.handle();
-        char *value = nullptr;
         lost.server.bend("are_all_services_ready", {.hold = true});
-        TessaryNBTicket under_way{};
-        EXPECT_EQ(INIT_serverIsReady(handle, &under_way), TESSARY_RESULT_OK);
-        lost.server.wait_for("are_all_services_ready");
-        NB_registerCallback(&under_way, state, [](char *state) {
+        auto locked = std::async(std::launch::async, [&] {
+            const std::lock_guard lock(lost.mutex);
+            return INIT_serverIsReady(handle, nullptr);
+        });
+        Ticket under_way, wait;
+        EXPECT_EQ(INIT_serverIsReady(handle, under_way), TESSARY_RESULT_OK);
+        NB_registerCallback(under_way, state, [](char *state) {
             auto &lost = *reinterpret_cast<Lost *>(state);
             lost.in_a_callback = INIT_serverIsReady(lost.kept.handle(), nullptr);
         });
+        EXPECT_EQ(INIT_waitForServerReady(lost.kept.variable(), &lost.kept.ticket, wait), TESSARY_RESULT_OK);
+        lost.server.wait_for("are_all_services_ready", 3);
         lost.server.cut_connections();
         lost.server.straighten("are_all_services_ready");
-        lost.results.push_back(FEAT_getFeatureValue(handle, "Duplex", &value, nullptr));
-        lost.results.push_back(INIT_waitForServerReady(lost.kept.variable(), &lost.kept.ticket, nullptr));
-        TessaryNBTicket ticket{};
-        TessaryResult result = FEAT_getFeatureValue(handle, "Duplex", &value, &ticket);
-        if (result == TESSARY_RESULT_OK) NB_blockAndCheck(&ticket, &result);
-        NB_destroy(&ticket);
-        lost.results.push_back(result);
-        NB_blockAndCheck(&under_way, &result);
-        NB_destroy(&under_way);
-        lost.results.insert(lost.results.end(), {result, lost.in_a_callback});
-        lost.time = std::chrono::steady_clock::now() - begin;
+        EXPECT_TRUE(lost.kept.has_come_again());
+        const std::lock_guard lock(lost.mutex);
+        for (const TessaryResult result : {locked.get(), under_way.result(), wait.result()}) lost.results.push_back(result);
+        lost.results.push_back(lost.in_a_callback);
         lost.done.set_value();
     });
     server.release("FEAT_getFeatureList");
     ASSERT_EQ(lost.done.get_future().wait_for(20s), std::future_status::ready);
-    EXPECT_THAT(lost.results, testing::Each(TESSARY_RESULT_CONNECTION_FAILED));
-    EXPECT_LT(lost.time, 2s);
-    ASSERT_TRUE(kept.has_come_again());
-    EXPECT_EQ(INIT_serverIsReady(kept.handle(), nullptr), TESSARY_RESULT_OK);
+    EXPECT_THAT(lost.results, testing::Each(TESSARY_RESULT_OK));
 }
 
-// The callback of one call has started another, and is over when the line drops.
-TEST_F(Reconnections, DoNotWaitForAChainOfCallsThatTheirProgressCallbackWaitsFor)
+// The callback's calls are no reason for it to be refused, and get no further connection to wait for.
+TEST_F(Reconnections, EndOnlyWhenTheirProgressCallbackHas)
 {
-    struct Chain {
-        PrintServer &server;
-        Kept &kept;
-        TessaryNBTicket first{}, second{};
-        char *value = nullptr;
-        std::promise<TessaryResult> result{};
+    struct Case {
+        TessaryResult result;
+        TessaryResult call;
+        void (*end)(PrintServer &, Kept &);
     };
-    server.bend("FEAT_getFeatureList", {.hold = true, .times = 1});
-    Kept kept(usual());
-    Chain chain{server, kept};
-    NB_registerProgressCallback(&kept.ticket, 0, 1, &chain, [](char *state) {
-        auto &chain = *reinterpret_cast<Chain *>(state);
-        if (chain.first.ID != 0) return;
-        chain.server.bend("FEAT_getFeatureValue", {.hold = true});
-        INIT_serverIsReady(chain.kept.handle(), &chain.first);
-        NB_registerCallback(&chain.first, state, [](char *state) {
-            auto &chain = *reinterpret_cast<Chain *>(state);
-            FEAT_getFeatureValue(chain.kept.handle(), "Duplex", &chain.value, &chain.second);
+    const Case cases[] = {
+        {TESSARY_RESULT_OK, TESSARY_RESULT_OK,
+         [](PrintServer &server, Kept &kept) {
+             NB_cancel(&kept.ticket);
+             server.release("are_all_services_ready");
+         }},
+        {TESSARY_RESULT_TIMEOUT, TESSARY_RESULT_CONNECTION_FAILED, [](PrintServer &server, Kept &) { server.stop(); }},
+    };
+    for (const Case &ending : cases) {
+        struct Call {
+            Kept *kept;
+            std::atomic<TessaryResult> result = TESSARY_RESULT_PENDING;
+        };
+        PrintServer own;
+        own.set_users({{"ann", "secret"}});
+        for (const char *call : {"FEAT_getFeatureList", "are_all_services_ready"}) own.bend(call, {.hold = true});
+        Connect settings = usual();
+        settings.port = own.port();
+        settings.timeout = 0;
+        settings.tries = 1;
+        Kept kept(settings);
+        Call call{&kept};
+        NB_registerProgressCallback(&kept.ticket, 0, 1, &call, [](char *state) {
+            auto &call = *reinterpret_cast<Call *>(state);
+            if (TessaryServerHandle *const handle = call.kept->handle()) call.result = INIT_serverIsReady(handle, nullptr);
         });
-        NB_destroy(&chain.first);
-        chain.server.wait_for("FEAT_getFeatureValue");
-        chain.server.cut_connections();
-        TessaryResult result = TESSARY_RESULT_PENDING;
-        NB_blockAndCheck(&chain.second, &result);
-        NB_destroy(&chain.second);
-        chain.result.set_value(result);
-    });
-    server.release("FEAT_getFeatureList");
-    auto result = chain.result.get_future();
-    EXPECT_EQ(result.wait_for(3s), std::future_status::ready); // the handle's timeout is 5 seconds
-    EXPECT_EQ(result.get(), TESSARY_RESULT_CONNECTION_FAILED);
+        own.release("FEAT_getFeatureList");
+        EXPECT_TRUE(own.wait_for("are_all_services_ready"));
+        ending.end(own, kept);
+        EXPECT_EQ(kept.end(), ending.result);
+        EXPECT_EQ(call.result, ending.call);
+        EXPECT_EQ(kept.handle(), nullptr);
+    }
+}
+
+TEST_F(Reconnections, GiveAServerRestThatDropsItsClients)
+{
+    server.bend("trpc_get_fingerprints", {.cut = Bend::Cut::after_reply});
+    const auto begin = std::chrono::steady_clock::now();
+    Kept kept(usual());
+    for (int i = 0; i < 6; ++i) ASSERT_TRUE(kept.comes());
+    EXPECT_GT(std::chrono::steady_clock::now() - begin, 500ms);
 }
 
 TEST_F(Reconnections, DoNotWaitForEachOthersProgressCallbacks)
