@@ -120,7 +120,8 @@ ZORP_REMOTE TessaryResult ATTR_closeSession(TessarySessionHandle *handle, ZORP_T
 
 /* --- What can be set. Outputs that aren't wanted may be NULL, but an array needs its count. */
 
-/* A scope is a category of keys. A key may be in several. */
+/* A scope is a category of keys. A key may be in several. Which scopes hold the settings that a job can have is up to the server.
+ * The job keeps its own values for them as attributes, under the same keys (jobm.h). */
 ZORP_REMOTE TessaryResult ATTR_getScopes(
     TessarySessionHandle *handle,
     int32 device_index,

@@ -48,7 +48,8 @@
  * before you release the event. Copies of all other events share the original itself.
  *
  * Threads. Any number of threads may call on one server handle at once, and wait for, ask or cancel one ticket. None may
- * begin to use a handle or a ticket while another disconnects or destroys it. Records, lists and outputs have no lock.
+ * begin to use a handle or a ticket while another disconnects or destroys it. They may share a session as they share a handle,
+ * as long as its record stays in place, unless its family says otherwise. Other records, lists and outputs have no lock.
  * Callbacks run beside the application's own threads:
  *  - those of subscriptions on one thread of the library for each server handle, one at a time and in the order of the
  *    events, so a slow one holds up that handle's other events. Only what a subscription lists at its start comes on the

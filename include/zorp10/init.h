@@ -17,6 +17,10 @@
  * breaks is tried again from its start every two seconds, until the handle's timeout has passed; but see ZORP_ONCE (marks.h).
  * A server's host that vanishes without a word, as when it loses power, is noticed after about a minute.
  *
+ * When an automatic connection has come back, go on in your sessions: the server may still have them. If it has lost them, as in
+ * a restart, it refuses calls in them, mostly with -12. Open them again then; the old ones need no close. If you open another
+ * without such a refusal, close the old one first, or the server may keep both. For the session of a print job see dl.h.
+ *
  * Sections: Connecting; Disconnecting; The state of a connection; Time limits; Options; The call trace of one connection;
  * Versions. */
 #ifndef ZORP10_INIT_H
@@ -56,6 +60,7 @@ ZORP_BEGIN
  * waits as long.
  *
  * With auto_reconnect give the call a ticket, and keep its texts and the variable *server_handle in place until it has ended.
+ * Set that variable to NULL first: the call may return a moment before it is set. INIT_waitForServerReady waits for it.
  * The handle is there, and can be disconnected, from before the first attempt. The ticket's count rises by 1 whenever the
  * connection has been made, and max_tries holds for each time. So a progress callback on that ticket, with a count step of 1, can
  * open your sessions anew. The connection is kept up while it runs. When it breaks meanwhile, the callback's calls wait like any
@@ -202,8 +207,9 @@ ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_handleIsValid(TessaryServerHandle 
 ZORP_CLIENT TessaryResult INIT_serverIsReady(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Waits, without a time limit, until *handle is connected and its server is ready. handle is the variable that a running connect
- * fills, connect_nbticket that connect's ticket or NULL. When that connect ends, so does the wait: with its failure, with -103
- * if it was cancelled, and with 0, ready or not, if it has made a connection that isn't automatic. */
+ * fills, connect_nbticket that connect's ticket or NULL. When that connect ends, so does the wait: with its failure, and with
+ * 0, ready or not, if it has made a connection that isn't automatic. If an automatic connect was cancelled, the result is -103.
+ * After the cancel of any other it is that connect's own, often -9, or -103 if that takes longer than a second to end. */
 ZORP_CLIENT TessaryResult INIT_waitForServerReady(
     TessaryServerHandle ** handle,
     TessaryNBTicket *connect_nbticket,

@@ -425,7 +425,10 @@ ZORP_RELEASE ZORP_UNCHECKED TessaryResult JOBM_freeTessaryJobEvent(
 
 /* --- Attributes: a job's settings and its state. Values are texts, with numbers in decimal and flags as "yes" and "no". Which
  * keys there are is up to the server; the usual ones include "title", "num copies", "num pages", "device index" and "status",
- * with values such as "done spooling", "waiting to rip", "ripping", "done ripping" and "done printing". */
+ * with values such as "done spooling", "waiting to rip", "ripping", "done ripping" and "done printing".
+ *
+ * A text in "pdl error" says that the job has failed, and "yes" in "has been canceled?" that it was cancelled. Such a job may
+ * never be "done printing", nor may one that is deleted. So whoever waits for a print to end has to watch for all of these. */
 
 /* For a key that the job lacks, a server may answer 0 and leave *value NULL. */
 ZORP_REMOTE TessaryResult JOBM_getJobAttribute(
@@ -1409,8 +1412,8 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
  * also after a cancel, unless the connection stays down, and the ticket counts the jobs. When a child fails, what was archived
  * stays, but can only be restored one by one.
  *
- * What was archived in full has no data on the server any more. So restore it before you archive it again, and keep the directory
- * of an attempt that failed: it may hold the only copy. */
+ * What was archived in full may have no data on the server any more; some servers keep a copy. So restore it before you archive
+ * it again, and keep the directory of an attempt that failed: it may hold the only copy. */
 ZORP_CLIENT TessaryResult JOBM_archiveJob(
     TessarySessionHandle *session,
     const char *job_id,
