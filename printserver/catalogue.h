@@ -26,9 +26,17 @@ struct CatalogueEntry {
     std::span<const Parameter> parameters; // as declared, without the handle that carries the call and without tickets
     bool in_session;
     bool verdict; // a success is an answer
+    bool one_way;
+};
+
+struct RecordEntry { // of a record that calls can carry
+    const char *name;
+    const char *format;
+    const char *fields; // as declared
 };
 
 extern const std::span<const CatalogueEntry> catalogue;
+extern const std::span<const RecordEntry> record_catalogue;
 
 // NULL: the library makes no such call.
 inline const CatalogueEntry *catalogue_entry(std::string_view name)

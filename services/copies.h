@@ -5,12 +5,13 @@
 
 namespace zorp10 {
 
-// Where a declaration departs from the common answers. Each is named after its mark.
+// Where a declaration departs from the common answers. Each is named after its mark, in alphabetical order, as the build tool
+// writes them.
 struct Variant {
-    bool place_optional = false;
+    bool keeps_array = false;
     bool keeps_place = false;
     bool one_node = false;
-    bool keeps_array = false;
+    bool place_optional = false;
 };
 
 template <class Record>

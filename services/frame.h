@@ -145,12 +145,13 @@ struct Operation {
     std::span<const Item> parameters; // the ticket last
     Body body;
     Returns returns = Returns::result;
-    bool unchecked = false;    // takes a server handle in any state
+    // The marks, in alphabetical order, as the build tool writes them.
     bool once = false;         // not repeated once its request went out
     bool push = false;         // one way
-    bool verdict = false;      // no answer is a failure, never a yes
     bool room = false;         // refused without the count of the caller's arrays; no answer is a failure
     bool subscription = false; // runs until it is cancelled, and not on the server
+    bool unchecked = false;    // takes a server handle in any state
+    bool verdict = false;      // no answer is a failure, never a yes
     bool worker = false;       // never runs on the thread that waits for it
     int8 carrier = -1;         // the handle whose connection carries the call, as an index; -1: none
     int8 other_session = -1;   // a second session, which must be open too

@@ -44,8 +44,7 @@ std::string supplied_body(const Operation &operation, const std::string &prototy
     const Parameters given = worked_on(operation);
     (operation.supplied == "copy" ? check_copy : check_release)(operation, given);
     std::string variant, arguments;
-    for (const char *mark : {"place_optional", "keeps_place", "one_node", "keeps_array"})
-        variant += when(operation.variants.contains(mark), std::string(".") + mark + " = true,");
+    for (const std::string &mark : operation.variants) variant += "." + mark + " = true,";
     for (const Variable *parameter : given) arguments += ", " + parameter->name;
     return fill("@prototype@ { @return@@what@_body(record_@T@, {@variant@}@arguments@); }\n",
                 {{"prototype", prototype},

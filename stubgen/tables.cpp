@@ -193,8 +193,7 @@ std::string tables(const Record &record)
 std::string tables(const Operation &operation)
 {
     std::string marks;
-    for (const std::string mark : {"unchecked", "once", "push", "verdict", "room", "subscription", "worker"})
-        marks += when(operation.marks.contains(mark), " ." + mark + " = true,");
+    for (const std::string &mark : operation.marks) marks += " ." + mark + " = true,";
     std::string ticket_layers;
     if (operation.runs_on_ticket())
         ticket_layers = "\n    .nonblocking = " + nonblocking(operation) + ", .retry = Call<&" + retry(operation) + ">::with,";

@@ -150,6 +150,18 @@ int add_parameters(const Operation &operation, std::string &rows)
     return added;
 }
 
+std::string record_entries(const Model &model)
+{
+    std::string entries;
+    for (const Record &record : model.records) {
+        if (!record.crosses_wire) continue;
+        std::string fields;
+        for (const Variable &field : record.fields) fields += when(!fields.empty(), ", ") + field.name;
+        entries += "    {\"" + record.name + "\", \"" + layout(record).text + "\", \"" + fields + "\"},\n";
+    }
+    return entries;
+}
+
 std::string catalogue_source(const Model &model)
 {
     std::string entries, parameters;
@@ -160,7 +172,7 @@ std::string catalogue_source(const Model &model)
         const int added = add_parameters(operation, parameters);
         const bool in_session = operation.carrier >= 0 && operation.parameters[operation.carrier].kind == Kind::session_handle;
         entries += fill(R"(    {"@name@", "@call@", "@interface@", "@request@", "@reply@", @major@, @minor@,
-     {parameters + @first@, @added@}, @session@, @verdict@},
+     {parameters + @first@, @added@}, @session@, @verdict@, @one_way@},
 )",
                         {{"name", operation.name},
                          {"call", call_fingerprint(operation)},
@@ -172,7 +184,8 @@ std::string catalogue_source(const Model &model)
                          {"first", std::to_string(first)},
                          {"added", std::to_string(added)},
                          {"session", truth(in_session)},
-                         {"verdict", truth(operation.marks.contains("verdict"))}});
+                         {"verdict", truth(operation.marks.contains("verdict"))},
+                         {"one_way", truth(operation.marks.contains("push"))}});
         first += added;
     }
     return notice + fill(R"(#include "catalogue.h"
@@ -186,9 +199,13 @@ static constexpr CatalogueEntry entries[] = {
 @entries@};
 const std::span<const CatalogueEntry> catalogue = entries;
 
+static constexpr RecordEntry record_entries[] = {
+@records@};
+const std::span<const RecordEntry> record_catalogue = record_entries;
+
 } // namespace printserver
 )",
-                         {{"parameters", parameters}, {"entries", entries}});
+                         {{"parameters", parameters}, {"entries", entries}, {"records", record_entries(model)}});
 }
 
 } // namespace

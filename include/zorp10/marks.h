@@ -114,9 +114,13 @@
  *
  * The build reads the marks, and writes every layer, call format, trace line and record table from them. ZORP_REMOTE,
  * ZORP_VERSION, ZORP_COPY and ZORP_RELEASE need no body; the departures of a copy or release follow its mark directly. Keep
- * formatters away from these headers: the call trace prints each declaration's text as it stands, less a leading const. */
+ * formatters away from these headers: the call trace prints each declaration's text as it stands, less a leading const.
+ *
+ * Once a remote call has been released, its declaration stays as it is, with its marks, its family's version and its records.
+ * Servers in use know it only so: a changed one gives -99 there, or means something else. What has to differ becomes a new
+ * operation. */
 
-#define ZORP_PHYSICAL /* a remote call that only bodies written by hand make */
+#define ZORP_PHYSICAL /* a remote call for bodies written by hand; jobm.h offers one to applications */
 #define ZORP_PUSH     /* sent one way: no reply is waited for */
 
 /* What a remote call does to a print job (dl.h): opens, pushes, adds, checks, submits or discards. It is the last mark. */
