@@ -4,6 +4,7 @@
 
 #include "services/tag.h"
 #include "layers.h"
+#include "pipe_signal.h"
 #include "zorpcore.h"
 
 namespace {
@@ -13,6 +14,7 @@ constexpr char expected_core[] = "R3.6.043";
 [[gnu::constructor]] void tessary_lib_init()
 {
     if (tessary_core_check_lib_version(expected_core, zorp10::core_tag)) return;
+    const zorpcore::NoPipeSignal quiet(stderr);
     std::fprintf(stderr, "\nERROR: tessary_core library version mismatch (%s, %s), Exiting!\n", expected_core,
                  tessary_core_report_version());
     std::exit(-1);

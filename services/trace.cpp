@@ -10,6 +10,7 @@
 
 #include "pipe_signal.h"
 #include "services/records.h"
+#include "standard_descriptors.h"
 
 namespace zorp10 {
 namespace {
@@ -29,6 +30,7 @@ const char *tags(Way way)
 // A pipe opens when its reader has come, and no signal ends that wait.
 std::FILE *open_target(const char *path)
 {
+    zorpcore::fill_standard_descriptors();
     std::FILE *target;
     while (!(target = std::fopen(path, "a")) && errno == EINTR) continue;
     return target;
@@ -62,20 +64,17 @@ public:
 private:
     void write_to(const char *target) const
     {
-        const zorpcore::NoPipeSignal quiet;
         const std::string_view name = target;
-        const bool standard = name == "-" || name == "stdout" || name == "stderr";
-        std::FILE *const to = standard ? (name == "stderr" ? stderr : stdout) : open_target(target);
+        std::FILE *const standard = name == "stderr" ? stderr : name == "-" || name == "stdout" ? stdout : nullptr;
+        const zorpcore::NoPipeSignal quiet(standard ? standard : stderr); // which is told of a failure
+        std::FILE *const to = standard ? standard : open_target(target);
         if (!to) {
             std::fprintf(stderr, "TRPCDUMP[%s] : ERROR opening dumpfile\n", target);
             return;
         }
         write_header(to);
         std::fwrite(text_, 1, length_, to);
-        if (standard)
-            std::fflush(to);
-        else
-            std::fclose(to);
+        if (!standard) std::fclose(to);
     }
 
     void write_header(std::FILE *to) const

@@ -21,6 +21,7 @@
 #include <unistd.h>
 
 #include "openssl_errors.h"
+#include "standard_descriptors.h"
 #include "zorpcore.h"
 
 namespace zorpcore {
@@ -125,6 +126,7 @@ bool is_connected(int socket)
 Descriptor connect(const std::string &host, std::int32_t port, Clock::time_point until)
 {
     if (port < 0 || port > 65535) throw no_connection;
+    fill_standard_descriptors(); // all that the core opens comes after this
     const Addresses addresses = look_up(host, port, until);
     std::vector<Descriptor> sockets;
     std::vector<pollfd> attempts; // one a socket

@@ -77,7 +77,7 @@ void tessary_trace1(const char *source, int32 line, const char *format, ...)
     const DebugHook hook = debug_hook;
     hook_lock.unlock(); // a hook may trace
     if (hook.function) return hook.function(text.data(), hook.state);
-    const zorpcore::NoPipeSignal quiet;
+    const zorpcore::NoPipeSignal quiet(stderr);
     std::fputs(text.c_str(), stderr);
 }
 

@@ -33,7 +33,7 @@ Text from_hex(std::string_view digits)
         const std::string_view pair = digits.substr(at, 2);
         const auto byte = byte_of(pair);
         if (!byte) {
-            const zorpcore::NoPipeSignal quiet;
+            const zorpcore::NoPipeSignal quiet(stdout);
             std::printf("unhexify_string: invalid hex substring [%s]\n", std::string(pair).c_str());
             break;
         }

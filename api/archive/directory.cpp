@@ -19,11 +19,12 @@ namespace {
 constexpr std::size_t buffer_size = 1024;
 constexpr char prefix[] = "Ovu";
 constexpr std::size_t digit_count = 5;
+constexpr int64 last_number = 0xFFFFF; // that has so many digits
 
 std::string new_digits()
 {
     char digits[digit_count + 1];
-    std::snprintf(digits, sizeof digits, "%05x", static_cast<unsigned>(getWackyTime() & 0xFFFFF));
+    std::snprintf(digits, sizeof digits, "%05x", static_cast<unsigned>(getWackyTime() & last_number));
     return digits;
 }
 
@@ -54,12 +55,19 @@ NewDirectory make_archive_directory(const std::string &folder, const char *title
 {
     const std::size_t taken = folder.size() + suffix.size();
     if (!has_room(taken)) return {"", false};
-    const auto make = [&](const std::string &name) { return wu_mkdir((folder + name).append(suffix).c_str(), 0700, false) == 0; };
+    // 0, or why there is none of that name.
+    const auto make = [&](const std::string &name) {
+        return wu_mkdir((folder + name).append(suffix).c_str(), 0700, false) == 0 ? 0 : errno;
+    };
 
     std::string name = titled_name(title ? title : "");
     if (taken + name.size() >= buffer_size) name = plain_name();
-    const bool is_made = make(name) || make(name = printable(name)) || make(name = plain_name());
-    return {is_made ? std::move(name) : plain_name(), is_made};
+    int error = make(name);
+    if (error) error = make(name = printable(name));
+    if (error) error = make(name = plain_name());
+    // Other processes draw the same numbers, so in one second they may have taken any of these names and many of the next.
+    for (int64 tried = 0; error == EEXIST && tried < last_number; ++tried) error = make(name = plain_name());
+    return {error ? plain_name() : std::move(name), error == 0};
 }
 
 // The name of a link says nothing of what it leads to.

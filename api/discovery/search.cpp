@@ -19,6 +19,7 @@
 #include "api/discovery/messages.h"
 #include "api/discovery/sender.h"
 #include "services/ticket_id.h"
+#include "standard_descriptors.h"
 
 namespace zorp10 {
 namespace {
@@ -273,6 +274,10 @@ void Run::report(Entry &entry)
 
 } // namespace
 
-Found search(const Search &wanted) { return Run(wanted).to_the_end(); }
+Found search(const Search &wanted)
+{
+    zorpcore::fill_standard_descriptors();
+    return Run(wanted).to_the_end();
+}
 
 } // namespace zorp10

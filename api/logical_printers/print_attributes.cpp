@@ -24,6 +24,6 @@ void print(const TessaryAttributes *list, int64 depth)
 
 void printAttributes(const TessaryAttributes *attributes, int32 depth)
 {
-    const zorpcore::NoPipeSignal quiet;
+    const zorpcore::NoPipeSignal quiet(stdout);
     print(attributes, depth);
 }

@@ -20,7 +20,7 @@ void note_first_use(const LocalFile &file)
 
 void to_standard_error(const char *format, ...)
 {
-    const zorpcore::NoPipeSignal quiet;
+    const zorpcore::NoPipeSignal quiet(stderr);
     std::va_list arguments;
     va_start(arguments, format);
     std::vfprintf(stderr, format, arguments);

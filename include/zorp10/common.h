@@ -65,7 +65,10 @@
  * The call trace. With the environment variable ZORP_TRACE set to "stdout", "stderr" or a file's path, every call is written
  * there with its arguments, outputs and result. Parameters that take a password or a key are masked, but a password that is
  * the value of a setting or an attribute is traced like any other value. Warnings go to standard error in any case, or to
- * tessary_setTraceHook (misc.h). */
+ * tessary_setTraceHook (misc.h).
+ *
+ * In a program that was started without standard input, output or error, the library opens the null device in its place. Where
+ * nobody reads standard output or error any more, what it writes there is lost, and raises no SIGPIPE. */
 #ifndef ZORP10_COMMON_H
 #define ZORP10_COMMON_H
 

@@ -11,7 +11,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <zorp10/lp.h>
+
 #include "api/shared/local_files.h"
+#include "attribute_lists.h"
 #include "services/trace.h"
 
 using namespace zorp10;
@@ -359,22 +362,34 @@ TEST_F(Trace, RaisesNoSignalWhenNobodyReadsIt)
 {
     static std::atomic<int> signals = 0;
     const auto handler = std::signal(SIGPIPE, [](int) { ++signals; });
-    int ends[2];
-    ASSERT_EQ(pipe(ends), 0);
-    const int standard_error = dup(STDERR_FILENO);
-    dup2(ends[1], STDERR_FILENO);
-    for (const int end : ends) close(end);
-
-    const Operation call = operation({});
-    const Slot arguments[1];
-    CallTrace(call, Layer::outer, "stderr").enter(arguments);
-    tessary_perror("write");
-    to_standard_error("a line\n");
-
-    dup2(standard_error, STDERR_FILENO);
-    close(standard_error);
+    const AttributeList list({{"key", "value"}});
+    const auto trace_to = [](const char *target) {
+        const Slot arguments[1];
+        CallTrace(operation({}), Layer::outer, target).enter(arguments);
+    };
+    const std::tuple<const char *, std::FILE *&, std::function<void()>> writers[] = {
+        {"a trace", stderr, [&] { trace_to("stderr"); }},
+        {"a trace that can't be opened", stderr, [&] { trace_to("/no/such/folder/trace"); }},
+        {"the core", stderr, [] { tessary_perror("write"); }},
+        {"the library", stderr, [] { to_standard_error("a line\n"); }},
+        {"a trace", stdout, [&] { trace_to("stdout"); }},
+        {"a list", stdout, [&] { printAttributes(list, 0); }},
+    };
+    for (const auto &[what, standard, write] : writers)
+        for (const int buffering : {_IONBF, _IOFBF}) {
+            int ends[2];
+            ASSERT_EQ(pipe(ends), 0);
+            close(ends[0]);
+            std::FILE *stream = fdopen(ends[1], "w");
+            std::setvbuf(stream, nullptr, buffering, BUFSIZ);
+            std::swap(standard, stream);
+            write();
+            std::swap(standard, stream);
+            EXPECT_TRUE(std::ferror(stream)) << what;
+            std::fclose(stream); // writes what still waits, as the process's exit does
+            EXPECT_EQ(signals.exchange(0), 0) << what << ", buffering " << buffering;
+        }
     std::signal(SIGPIPE, handler);
-    EXPECT_EQ(signals, 0);
 }
 
 TEST_F(Trace, KeepsBlocksWhole)

@@ -59,12 +59,15 @@ TEST_F(LocalArchives, ADirectoryGetsANameThatIsFree)
         return (std::stringstream() << std::hex << (0x100000 | (time & 0xFFFFF))).str().substr(1);
     };
     for (int i = 0; i < 1000; ++i) getWackyTime(); // far ahead of the clock, so the next values are known
-    const auto make = [&](const Texts &taken_titles) {
+    const auto make = [&](const Texts &taken_titles, int taken_numbers = 0) {
         const int64 next = getWackyTime() + 1;
         for (const std::string &title : taken_titles) fs::create_directory(local / ("Ovu-" + title + '-' + digits(next)));
+        for (int i = 1; i <= taken_numbers; ++i) fs::create_directory(local / ("Ovu" + digits(next + i)));
+        const std::size_t before = names_in(local.path()).size();
         char name[1024], path[1024];
         std::strcpy(path, (local / "").c_str());
         valid_path("/", name, path, "K\xE4se");
+        EXPECT_EQ(names_in(local.path()).size(), before + 1);
         EXPECT_EQ(path, local / name + '/');
         EXPECT_TRUE(fs::is_directory(path));
         return std::string(name);
@@ -72,6 +75,7 @@ TEST_F(LocalArchives, ADirectoryGetsANameThatIsFree)
     EXPECT_THAT(make({}), testing::StartsWith("Ovu-K\xE4se-"));
     EXPECT_THAT(make({"K\xE4se"}), MatchesRegex("Ovu-K_se-[0-9a-f]{5}"));
     EXPECT_THAT(make({"K\xE4se", "K_se"}), MatchesRegex("Ovu[0-9a-f]{5}"));
+    EXPECT_THAT(make({"K\xE4se", "K_se"}, 100), MatchesRegex("Ovu[0-9a-f]{5}"));
 }
 
 TEST_F(LocalArchives, ARemovalGoesOneLevelDeep)
@@ -175,10 +179,10 @@ TEST_F(LocalArchives, ALineAboutABadFileEndsNoApplicationWhoseOutputNobodyReads)
 {
     const auto complain = [&] {
         int ends[2];
-        if (pipe(ends) != 0 || dup2(ends[1], STDOUT_FILENO) < 0) return;
+        if (pipe(ends) != 0 || !(stdout = fdopen(ends[1], "w"))) return;
         close(ends[0]);
-        std::setvbuf(stdout, nullptr, _IONBF, 0);
         read("1|0|(n|6|0|", "deadf33d.010");
+        std::fflush(stdout); // as at the process's exit
         _exit(0);
     };
     EXPECT_EXIT(complain(), testing::ExitedWithCode(0), "");

@@ -4,6 +4,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <zorp10/discov.h>
+#include <zorp10/feat.h>
 
 #include "connecting.h"
 #include "layers.h"
@@ -100,6 +103,35 @@ TEST_F(Connections, GiveAHandleThatIsReadyForCalls)
 
     EXPECT_EQ(INIT_disconnect(std::exchange(handle, nullptr), nullptr), TESSARY_RESULT_OK);
     EXPECT_TRUE(nobody_is_left());
+}
+
+// Scripts and services may start a program without it. What is opened in its place gets what the process writes there.
+TEST_F(Connections, LeaveStandardErrorAloneLikeTracesAndSearches)
+{
+    const std::function<void()> first_steps[] = {
+        [] {
+            trpc_tessary_global_set_dumpfile("/dev/null");
+            int32 major, minor;
+            FEAT_client_api_version(&major, &minor, nullptr);
+            trpc_tessary_global_set_dumpfile(nullptr);
+        },
+        [] { DISCOV_getQuarnList(-1, -1, "127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr); },
+        [&] { connect({}); },
+    };
+    const auto start_without = [&] {
+        for (int step = 1; const auto &take : first_steps) {
+            for (const int place : {0, 1, 2}) close(place);
+            take();
+            for (const int place : {0, 1, 2}) {
+                struct stat status {};
+                if (fstat(place, &status) != 0 || !S_ISCHR(status.st_mode)) _exit(step);
+            }
+            ++step;
+        }
+        _exit(0);
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(start_without(), testing::ExitedWithCode(0), "");
 }
 
 TEST_F(Connections, GetEachArgumentThroughTheVariants)
