@@ -10,6 +10,7 @@
 #include "api/shared/features.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
+#include "services/call.h"
 
 using namespace zorp10;
 
@@ -49,40 +50,57 @@ void deliver_initial(const JobSubscription &subscription, char *job_id, TessaryA
     subscription.subscriber.deliver(event);
 }
 
-// Gives the number of its jobs: none after a failure, and none if it begins with the same job as the page before. A server that
-// repeats itself would keep the list going for as many jobs as it has claimed, and no cancel stops that.
-int32 deliver_page(const JobSubscription &subscription, TessarySessionHandle *jobs, int32 skip, std::string &first_id)
-{
+struct Page {
     std::array<std::array<char, job_id_size>, page_size> buffers;
-    buffers.fill({"XXX"}); // the call trace shows them after a failure too
     std::array<char *, page_size> ids;
-    std::ranges::transform(buffers, ids.begin(), [](auto &buffer) { return buffer.data(); });
+    int32 count = 0;
+    OwnedArray<TessaryAttributes *> lists{&count};
+    std::string first_id{};
 
-    int32 count = page_size;
-    OwnedArray<TessaryAttributes *> lists(&count);
-    if (failed(JOBM_getJobListWithAttributes(jobs, skip, page_size, ids.data(), lists.out(), &count, nullptr))) return 0;
-    if (std::exchange(first_id, ids[0]) == ids[0] && skip > 0) return 0;
-    const auto listed = elements(ids.data(), std::min(count, page_size));
+    // False after a failure, without a job, and when it begins with the same job as the page before. A server that repeats itself
+    // would keep the list going for as many jobs as it has claimed, and no cancel stops that.
+    bool read(TessarySessionHandle *jobs, int32 skip)
+    {
+        buffers.fill({"XXX"}); // the call trace shows them after a failure too
+        std::ranges::transform(buffers, ids.begin(), [](auto &buffer) { return buffer.data(); });
+        TessaryAttributes ***const attributes = lists.out();
+        count = page_size;
+        if (failed(JOBM_getJobListWithAttributes(jobs, skip, page_size, ids.data(), attributes, &count, nullptr))) return false;
+        return count > 0 && (std::exchange(first_id, ids[0]) != ids[0] || skip == 0);
+    }
+};
+
+void deliver_page(JobSubscription &subscription, const Page &page)
+{
+    const auto listed = elements(page.ids.data(), std::min(page.count, page_size));
+    if (const int32 connection = read(subscription.server->uid); connection != subscription.list.locked_over)
+        for (const char *const id : listed) subscription.list.resumed_over[id] = connection;
     for (std::size_t i = 0; i < listed.size(); ++i)
-        deliver_initial(subscription, listed[i], i < lists.size() ? lists[i] : nullptr);
-    return count;
+        deliver_initial(subscription, listed[i], i < page.lists.size() ? page.lists[i] : nullptr);
 }
 
 // A failure only ends the list early. An outage between two calls is waited out like one during a call: the session outlives it,
 // and would keep the list locked.
-void deliver_present_jobs(const JobSubscription &subscription)
+void deliver_present_jobs(JobSubscription &subscription)
 {
     const CallTerms terms(subscription.server, {.insists = true});
     Session jobs(subscription.server, JOBM_openSession, JOBM_closeSession);
     if (failed(jobs.result())) return;
-    JOBM_lockJobList(jobs, nullptr);
+
     int32 count = 0;
-    if (failed(JOBM_getNumJobs(jobs, &count, nullptr))) count = 0;
-    std::string first_id;
-    for (int64 delivered = 0; delivered < count;) {
-        const int32 more = deliver_page(subscription, jobs, static_cast<int32>(delivered), first_id);
-        if (more < 1) break;
-        delivered += more;
+    Page page;
+    const auto begin = [&] {
+        JOBM_lockJobList(jobs, nullptr);
+        subscription.list.locked_over = read(subscription.server->uid);
+        return !failed(JOBM_getNumJobs(jobs, &count, nullptr)) && count > 0 && page.read(jobs, 0);
+    };
+    bool has_more = begin();
+    // A list from before a reconnection has jobs that may be gone. While none of them is shown, another can take its place.
+    if (read(subscription.server->uid) != subscription.list.locked_over) has_more = begin();
+    for (int64 delivered = 0; has_more;) {
+        deliver_page(subscription, page);
+        delivered += page.count;
+        has_more = delivered < count && page.read(jobs, static_cast<int32>(delivered));
     }
     JOBM_unlockJobList(jobs, nullptr);
 }

@@ -86,7 +86,7 @@ void deliver(const JobSubscription &subscription, const Meaning &meaning, const 
 {
     Payload payload(message);
     const auto id = payload.whole_text();
-    if (!id) return;
+    if (!id || subscription.list.makes_up_for(message, *id)) return;
     const Text job_id = new_text(*id);
 
     TessaryJobEvent event = pushed_event(subscription, meaning.type, job_id.get());

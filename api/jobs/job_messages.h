@@ -2,6 +2,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <map>
 #include <mutex>
 
 #include <zorp10/jobm.h>
@@ -57,6 +58,20 @@ private:
     State state_ = State::holding;
 };
 
+// Over which connections the initial list has come. It makes up for what earlier ones have brought: behind it that would be old
+// news, and what corrected it may be lost.
+struct InitialList {
+    int32 locked_over = 0;                                    // 0: there is no list
+    std::map<std::string, int32, std::less<>> resumed_over{}; // the jobs that were read after a reconnection
+
+    bool makes_up_for(const zorpcore_event &message, std::string_view job_id) const
+    {
+        // A deleted job is in the locked list all the same.
+        const auto resumed = message.code == job_message::deleted ? resumed_over.end() : resumed_over.find(job_id);
+        return message.connection < (resumed == resumed_over.end() ? locked_over : resumed->second);
+    }
+};
+
 struct JobSubscription {
     TessaryServerHandle *server;
     int32 session_id;
@@ -65,6 +80,7 @@ struct JobSubscription {
     TessaryAttributes *filter = nullptr; // the caller's
     bool every_deletion = false;         // passes the filter
     HoldBack hold_back{};                // until the initial list has been delivered
+    InitialList list{};
 };
 
 } // namespace zorp10

@@ -357,7 +357,8 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
  * With initialize the present jobs come first, on the ticket's thread, and then an event without a job ID. That comes also
  * when the list couldn't be read to its end, and a cancel doesn't cut the list short. Until then all events of the connection
  * wait, so the callback mustn't wait for one. Changes follow on the connection's event thread; the first may tell what the
- * list has shown already. The list waits for a connection that is being re-established; a later reconnection brings no new one.
+ * list has shown already. The list waits for a connection that is being re-established, and takes the place of what came before.
+ * Once its first job has come, a reconnection brings no new list, and what changes while the connection is lost is missed.
  *
  * The ticket's count becomes 1 when the subscription is live: wait for that (NB_waitForProgress) before you cause an event
  * that you mustn't miss. Each change that is delivered adds 1, also with a NULL callback. A subscription that the server has

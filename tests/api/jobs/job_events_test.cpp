@@ -1,11 +1,30 @@
 // Subscriptions from their start to their cancel.
 #include <thread>
 
+#include <dlfcn.h>
+
 #include <zorp10/init.h>
 
 #include "comes_true.h"
 #include "connected.h"
 #include "seen_event.h"
+
+static struct {
+    int32 skip = -1;
+    std::function<void()> run{};
+} before_page;
+
+// Stands in front of the library's own, so that a reconnection can come between two of the list's calls.
+TessaryResult JOBM_getJobListWithAttributes(TessarySessionHandle *session, int32 skip, int32 max, char **ids,
+                                            TessaryAttributes ***attributes, int32 *count, TessaryNBTicket *ticket)
+{
+    static auto *const get = reinterpret_cast<decltype(&JOBM_getJobListWithAttributes)>(dlsym(RTLD_NEXT, __func__));
+    if (before_page.skip == skip) {
+        before_page.skip = -1;
+        before_page.run();
+    }
+    return get(session, skip, max, ids, attributes, count, ticket);
+}
 
 namespace {
 
@@ -63,6 +82,31 @@ std::vector<bool> masks(const printserver::PrintServer &server)
     std::vector<bool> sent;
     for (const auto &call : server.log("JOBM_registerMask")) sent.push_back(call.arguments.at(0).kind == Value::Kind::record);
     return sent;
+}
+
+// The jobs with their attributes: as an application has them that follows the events, and as the server does.
+using OwnList = std::map<std::string, std::map<std::string, std::string>>;
+
+void change(std::map<std::string, std::string> &job, const Attributes &changes)
+{
+    for (const auto &entry : changes.entries) entry.value ? void(job[entry.key] = *entry.value) : void(job.erase(entry.key));
+}
+
+OwnList list_from(const std::vector<Seen> &events)
+{
+    OwnList own;
+    for (const Seen &event : events) {
+        if (event.type == TESSARY_JOBEVENTTYPE_DELETED) own.erase(*event.id);
+        if (event.attributes) change(own[*event.id], *event.attributes);
+    }
+    return own;
+}
+
+OwnList list_on(const printserver::WholeServer &server)
+{
+    OwnList servers;
+    for (const std::string &id : server.jobs.ids()) change(servers[id], server.jobs.attributes(id));
+    return servers;
 }
 
 class JobSubscription : public ServerTest {
@@ -160,17 +204,35 @@ TEST_F(JobSubscription, AnApplicationsOwnListEndsAsTheServers)
     server.jobs.set("last", "status", "end");
     ASSERT_TRUE(all.events.wait_until([](auto &seen) { return seen.back().attributes == Attributes{{"status", "end"}}; }));
 
-    std::map<std::string, std::map<std::string, std::string>> own, servers;
-    const auto apply = [](auto &job, const Attributes &changes) {
-        for (const auto &entry : changes.entries) entry.value ? void(job[entry.key] = *entry.value) : void(job.erase(entry.key));
-    };
-    for (const Seen &event : all.events.all()) {
-        if (event.type == TESSARY_JOBEVENTTYPE_DELETED) own.erase(*event.id);
-        if (event.attributes) apply(own[*event.id], *event.attributes);
+    EXPECT_EQ(server.jobs.ids().size(), 101u);
+    EXPECT_EQ(list_from(all.events.all()), list_on(server));
+}
+
+TEST_F(JobSubscription, TheListIsNotFollowedByOldNewsFromBeforeACut)
+{
+    for (const int32 shown : {0, 16}) {
+        std::vector<std::string> ids;
+        for (int i = 0; i < 21; ++i) ids.push_back(server.jobs.add({{"status", "held"}}));
+        before_page = {shown, [&] {
+                           for (const std::size_t changed : {16, 18}) { // two cuts in a row
+                               server.jobs.set(ids[changed], "status", "printing");
+                               server.jobs.remove(ids[changed + 1]);
+                               const std::string late = server.jobs.add({{"status", "spooling"}});
+                               INIT_serverIsReady(handle, nullptr); // all that has arrived now
+                               server.stop();
+                               server.jobs.set(ids[changed], "status", "done printing");
+                               if (shown == 0) server.jobs.remove(late);
+                               server.start();
+                               EXPECT_TRUE(connection.comes_back());
+                               server.jobs.set(ids[changed - 16], "status", "ripping");
+                           }
+                       }};
+        Following all(jobs, {.initialize = true});
+        server.jobs.set(ids[20], "status", "end");
+        ASSERT_TRUE(all.events.wait_until([](auto &seen) { return seen.back().attributes == Attributes{{"status", "end"}}; }));
+        EXPECT_EQ(list_from(all.events.all()), list_on(server));
+        for (const std::string &id : server.jobs.ids()) server.jobs.remove(id);
     }
-    for (const std::string &id : server.jobs.ids()) apply(servers[id], server.jobs.attributes(id));
-    EXPECT_EQ(servers.size(), 101u);
-    EXPECT_EQ(own, servers);
 }
 
 TEST_F(JobSubscription, ChangesAreCoalescedFromVersion317On)
