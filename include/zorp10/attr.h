@@ -138,7 +138,8 @@ ZORP_REMOTE TessaryResult ATTR_getGroups(
     ZORP_OUT int32 *num_groups,
     ZORP_TICKET);
 
-/* The names of a scope's keys. Each text of scopes names all the scopes of its key, in the server's notation. */
+/* The names of a scope's keys. Each text of scopes names all the scopes of its key, in the server's notation. One with
+ * "ovurange" in it says that the key takes a range; see ATTR_getKeyDefault. */
 ZORP_REMOTE TessaryResult ATTR_getAttributeKeys(
     TessarySessionHandle *handle,
     int32 device_index,

@@ -1,6 +1,7 @@
 /* Print data: a session is one new job on one logical printer. The usual course:
  *
  *     DL_openSession        the job exists from here on, and DL_getJobID names it
+ *     JOBM_setJobAttribute  only if you want settings for it (jobm.h) before it prints
  *     DL_writeFile ...      any number of sends, one at a time; each adds to the job's end
  *     DL_endData            only if you want the results,
  *     DL_readResultBuffer   which can't be read after the close
@@ -105,14 +106,17 @@ ZORP_CLIENT ZORP_ONCE TessaryResult DL_openSessionWithJobIDAndInitialAction(
 /* --- Ending it. */
 
 /* Submits the job and ends the session. A push that failed on the server shows in the result. After a cancelled ticket the
- * job has usually been submitted all the same. *handle isn't cleared, here or by DL_cancel, and needs no release. */
+ * job has usually been submitted all the same. After any failure call DL_cancel, in case the session is still open. *handle
+ * isn't cleared, here or by DL_cancel, and needs no release. */
 ZORP_REMOTE ZORP_JOB(submits) TessaryResult DL_closeSession(TessarySessionHandle *handle, ZORP_TICKET);
 
 /* Tells the server that the data is complete, as the close would, but leaves the session open. */
 ZORP_REMOTE ZORP_JOB(checks) TessaryResult DL_endData(TessarySessionHandle *handle, ZORP_TICKET);
 
-/* Discards the job and ends the session. It can't while the connection is down: after TESSARY_RESULT_CONNECTION_FAILED, call
- * it again when the connection is back. The other four ask the server for the same under their own names. */
+/* Discards the job and ends the session. After a send or a close that failed or was cancelled, the session may have ended
+ * already: the server refuses this then, mostly with -12, and nothing is left to do. It can't be done while the connection is
+ * down: after TESSARY_RESULT_CONNECTION_FAILED, call it again when the connection is back. The other four ask the server for the
+ * same under their own names. */
 ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel2(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel3(TessarySessionHandle *handle, ZORP_TICKET);

@@ -55,16 +55,17 @@ ZORP_BEGIN
  * that can't be reached, isn't trusted or doesn't meet the protocol. TESSARY_RESULT_BUSY and
  * TESSARY_RESULT_AUTH_NOT_AVAILABLE say that it can't log anybody in. TLS trusts the certificates that OpenSSL does.
  *
- * A cancel waits for the step under way, up to its timeout or 128 seconds, and the attempt may still succeed. If it fails, its
- * own result is the call's, mostly -9 and not -103, except with auto_reconnect. A disconnect that ends an automatic connect
- * waits as long.
+ * A cancelled connect ends only after the step under way, which may take up to its timeout or 128 seconds, and the attempt may
+ * still succeed. If it fails, its own result is the call's, mostly -9 and not -103, except with auto_reconnect. A disconnect that
+ * ends an automatic connect waits as long.
  *
  * With auto_reconnect give the call a ticket, and keep its texts and the variable *server_handle in place until it has ended.
  * Set that variable to NULL first: the call may return a moment before it is set. INIT_waitForServerReady waits for it.
  * The handle is there, and can be disconnected, from before the first attempt. The ticket's count rises by 1 whenever the
  * connection has been made, and max_tries holds for each time. So a progress callback on that ticket, with a count step of 1, can
- * open your sessions anew. The connection is kept up while it runs. When it breaks meanwhile, the callback's calls wait like any
- * others, and the callback comes again after it has returned: once, even for several reconnections.
+ * open your sessions at first, and later see whether they have lasted and open anew what the server has lost. The connection is
+ * kept up while it runs. When it breaks meanwhile, the callback's calls wait like any others, and the callback comes again after
+ * it has returned: once, even for several reconnections.
  *
  * The call ends with
  *

@@ -299,7 +299,8 @@ ZORP_REMOTE TessaryResult JOBM_unlockJobList(TessarySessionHandle *session, ZORP
 /* --- The whole job list. These take no lock, so jobs that come during a call may be missing. A server that doesn't
  * say how many jobs it has gives -10, not an empty list. */
 
-/* The IDs of all jobs, in the server's order; NULL and 0 when there are none. A failure may leave empty texts in the list. */
+/* The IDs of all jobs, in the server's order; NULL and 0 when there are none. Hidden jobs (see Attributes) may be among them. A
+ * failure may leave empty texts in the list. */
 ZORP_CLIENT TessaryResult JOBM_getAllJobs(
     TessarySessionHandle *session,
     ZORP_NEW_ARRAY(char *, joblist, num_jobs),
@@ -425,11 +426,13 @@ ZORP_RELEASE ZORP_UNCHECKED TessaryResult JOBM_freeTessaryJobEvent(
     TessaryJobEvent *ev);
 
 /* --- Attributes: a job's settings and its state. Values are texts, with numbers in decimal and flags as "yes" and "no". Which
- * keys there are is up to the server; the usual ones include "title", "num copies", "num pages", "device index" and "status",
- * with values such as "done spooling", "waiting to rip", "ripping", "done ripping" and "done printing".
+ * keys there are is up to the server; the usual ones include "title", "size", "num copies", "num pages", "device index" and
+ * "status", with values such as "done spooling", "waiting to rip", "ripping", "done ripping" and "done printing".
  *
  * A text in "pdl error" says that the job has failed, and "yes" in "has been canceled?" that it was cancelled. Such a job may
- * never be "done printing", nor may one that is deleted. So whoever waits for a print to end has to watch for all of these. */
+ * never be "done printing", nor may one that is deleted. So whoever waits for a print to end has to watch for all of these.
+ *
+ * "yes" in "display hidden?" marks a job that users shouldn't see, such as the duplicate that a proof print may leave. */
 
 /* For a key that the job lacks, a server may answer 0 and leave *value NULL. */
 ZORP_REMOTE TessaryResult JOBM_getJobAttribute(
@@ -516,7 +519,8 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_checkConstraint(
     ZORP_TICKET);
 
 /* --- Actions. Result 0 says that the server has accepted the action; what comes of it shows in the job events. A cancel
- * doesn't take it back. TESSARY_RESULT_BUSY: the job is in no state for it, as for a RIP while it is still spooling. */
+ * doesn't take it back: TESSARY_JOBACTION_CANCEL_PROCESSING asks the server to stop a job's RIP or print. TESSARY_RESULT_BUSY:
+ * the job is in no state for the action, as for a RIP while it is still spooling. */
 
 /* One result for the whole list. A negative count gives -88, and a NULL list with a positive one -1.
  *
