@@ -28,8 +28,8 @@
  * those without a name, so compare with TESSARY_RESULT_OK instead of testing the sign.
  *
  * Outputs. Set them to NULL and 0 before the call, and use them only after TESSARY_RESULT_OK, unless the operation says
- * otherwise. Even then a server may have left out a text, an array or a record, and a failed or cancelled call may have brought
- * some: release what is there, whatever the result. What an operation allocates (ZORP_NEW, ZORP_NEW_ARRAY) is yours. Release
+ * otherwise. Even a success may lack a text, an array or a record, and a failed or cancelled call may have brought some: release
+ * what is there, whatever the result. What an operation allocates (ZORP_NEW, ZORP_NEW_ARRAY) is yours. Release
  * texts and plain arrays with tessary_free, arrays of texts with freeStringList, attribute lists with freeTessaryAttributes (all
  * in misc.h), and other records with their family's own operation. Never use free.
  *
