@@ -283,7 +283,7 @@ struct tshx {
     int32 rip_hold_new_job;
     osa_mutex *fbsignal;
     TessaryNBTicket *reconnect_ticket;
-    int32 reconnect_ended; /* that ticket's call makes no further connection, and is about to end */
+    TessaryResult reconnect_ended; /* not 0: why that ticket's call makes no further connection, and is about to end */
     int32 copy_nb_inputs;
     boolean no_password_login;
     char *application_name;

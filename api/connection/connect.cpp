@@ -160,7 +160,8 @@ TessaryResult keep_connected(Connecting connecting)
     record->reconnect_ticket = ticket.release();
     std::atomic_ref(*connecting.handle_out) = handle; // threads may look for it already
     const TessaryResult ended = stay_connected(connecting);
-    write(record->reconnect_ended, 1); // first: the callback may be waiting for a call that waits for the next connection
+    // First: the callback may be waiting for a call that waits for the next connection.
+    write(record->reconnect_ended, first_failure(ended, TESSARY_RESULT_CANCELED));
     nb_wait_for_callback(connecting.ticket);
 
     DEBUG_TRACE("init_connect: auto_reconnect: FINAL: disconnecting (osh=%p, tshx=%p)...\n", static_cast<void *>(handle),

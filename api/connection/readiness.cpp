@@ -16,10 +16,14 @@ namespace {
 constexpr int32 all_services_ready = -7246;
 constexpr int32 services_starting = -7245;
 
+tshx *record_of(TessaryServerHandle *handle)
+{
+    return handle && read(handle->self) == handle ? tessary_get_tshx(handle) : nullptr;
+}
+
 bool is_usable(TessaryServerHandle *handle)
 {
-    if (!handle || read(handle->self) != handle) return false;
-    tshx *const record = tessary_get_tshx(handle);
+    tshx *const record = record_of(handle);
     return record && read(record->fubar) == connected;
 }
 
@@ -74,12 +78,12 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
         // An automatic connect that is cancelled while connected ends with 0, and takes its handle along.
         if (connect.result == TESSARY_RESULT_OK && (connect.connected || !read(*handle))) return TESSARY_RESULT_CANCELED;
         if (connect.result != TESSARY_RESULT_PENDING) return connect.result;
-        // It had time to end with its own result. It may also be waiting for us, in its progress callback.
-        if (connect_canceled) return TESSARY_RESULT_CANCELED;
-        connect_canceled = connect_nbticket && nb_is_canceled(connect_nbticket);
 
         const Original current(connect.connected ? read(*handle) : nullptr, Original::Use::call);
         if (current.is_gone()) return TESSARY_RESULT_CONNECTION_FAILED;
+        // The connect may have to wait for us before it ends, in its progress callback.
+        tshx *const record = record_of(current.get());
+        if (record && failed(read(record->reconnect_ended))) return read(record->reconnect_ended);
         if (is_usable(current.get())) {
             const TessaryResult ready = trpc_blocking_INIT_serverIsReady(current.get(), nbticket);
             if (!failed(ready)) return ready;
@@ -87,7 +91,9 @@ TessaryResult trpc_blocking_INIT_waitForServerReady(TessaryServerHandle **handle
             pause(1, nbticket);
         } else if (connect_nbticket) {
             DEBUG_TRACE("INIT_waitForServerReady (iter %d): server handle is not valid, waiting for NB progress...\n", iteration);
-            if (connect_canceled)
+            if (connect_canceled) return TESSARY_RESULT_CANCELED;
+            connect_canceled = nb_is_canceled(connect_nbticket);
+            if (connect_canceled) // it does that itself at its end, and then has a result
                 nb_wait_on_nbt_or_cancel_or_timeout(connect_nbticket, nbticket, 1);
             else // the core has no wait for its progress that our ticket ends too
                 std::this_thread::sleep_for(std::chrono::milliseconds(50));

@@ -188,7 +188,9 @@ ZORP_CLIENT TessaryResult INIT_connectNonStdWithKey(
  * is refused with -12. A connection that has broken still wants its disconnect. */
 
 /* Closes and releases a handle that the library allocated. For an automatic connection it also ends the connect call and
- * destroys its ticket. It waits for that ticket's callback if one is running, so hold no lock that the callback takes. */
+ * destroys its ticket. It waits for that ticket's callback if one is running, so hold up nothing that the callback waits for,
+ * such as a lock or a main loop. While the callback is in a call, the answer is TESSARY_RESULT_BUSY as for any other call, and
+ * that may wait for a server that is away. NB_cancel_block_destroy on the ticket ends it then. */
 ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_disconnect(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Closes a record of yours, which can then be connected again. */

@@ -65,8 +65,8 @@ ZORP_LOCAL TessaryResult NB_checkTicket(
     ZORP_OUT int32 *count,
     ZORP_OUT TessaryResult *result);
 
-/* Both wait for the call's end and for the ticket's callbacks. Their own result only says whether that worked: the call's is
- * in *result. */
+/* Both wait for the call's end and for the ticket's callbacks, so hold no lock that those take. Their own result only says
+ * whether that worked: the call's is in *result. */
 ZORP_LOCAL TessaryResult NB_block(TessaryNBTicket *ticket);
 ZORP_LOCAL TessaryResult NB_blockAndCheck(TessaryNBTicket *ticket, ZORP_OUT TessaryResult *result);
 
@@ -82,7 +82,7 @@ ZORP_LOCAL TessaryResult NB_waitForProgress(
  * be cancelled: for any other running call the answer is TESSARY_RESULT_BUSY. */
 ZORP_LOCAL TessaryResult NB_cancel(TessaryNBTicket *ticket);
 
-/* Both wait for the call's end and make the ticket ready for another, so take the call's result first. The second cancels the
+/* Both wait likewise and make the ticket ready for another call, so take the result of this one first. The second cancels the
  * call before it waits. */
 ZORP_LOCAL TessaryResult NB_destroy(TessaryNBTicket *ticket);
 ZORP_LOCAL TessaryResult NB_cancel_block_destroy(TessaryNBTicket *ticket);

@@ -405,7 +405,7 @@ TEST_F(Reconnections, EndOnlyWhenTheirProgressCallbackHas)
              NB_cancel(&kept.ticket);
              server.release("are_all_services_ready");
          }},
-        {TESSARY_RESULT_TIMEOUT, TESSARY_RESULT_CONNECTION_FAILED, [](PrintServer &server, Kept &) { server.stop(); }},
+        {TESSARY_RESULT_TIMEOUT, TESSARY_RESULT_TIMEOUT, [](PrintServer &server, Kept &) { server.stop(); }},
     };
     for (const Case &ending : cases) {
         struct Call {
@@ -424,6 +424,8 @@ TEST_F(Reconnections, EndOnlyWhenTheirProgressCallbackHas)
         NB_registerProgressCallback(&kept.ticket, 0, 1, &call, [](char *state) {
             auto &call = *reinterpret_cast<Call *>(state);
             if (TessaryServerHandle *const handle = call.kept->handle()) call.result = INIT_serverIsReady(handle, nullptr);
+            if (call.result == TESSARY_RESULT_CONNECTION_FAILED) // and who waits for another learns why there is none
+                call.result = INIT_waitForServerReady(call.kept->variable(), &call.kept->ticket, nullptr);
         });
         own.release("FEAT_getFeatureList");
         EXPECT_TRUE(own.wait_for("are_all_services_ready"));
