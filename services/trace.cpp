@@ -66,8 +66,8 @@ private:
     {
         const std::string_view name = target;
         std::FILE *const standard = name == "stderr" ? stderr : name == "-" || name == "stdout" ? stdout : nullptr;
-        const zorpcore::NoPipeSignal quiet(standard ? standard : stderr); // which is told of a failure
         std::FILE *const to = standard ? standard : open_target(target);
+        const zorpcore::NoPipeSignal quiet(to ? standard : stderr); // which is told of a failure, and else left alone
         if (!to) {
             std::fprintf(stderr, "TRPCDUMP[%s] : ERROR opening dumpfile\n", target);
             return;

@@ -84,25 +84,26 @@ void deliver_page(JobSubscription &subscription, const Page &page)
 void deliver_present_jobs(JobSubscription &subscription)
 {
     const CallTerms terms(subscription.server, {.insists = true});
-    Session jobs(subscription.server, JOBM_openSession, JOBM_closeSession);
-    if (failed(jobs.result())) return;
-
-    int32 count = 0;
-    Page page;
-    const auto begin = [&] {
-        JOBM_lockJobList(jobs, nullptr);
+    for (int attempts_left = 4;; --attempts_left) {
+        Session jobs(subscription.server, JOBM_openSession, JOBM_closeSession);
+        if (failed(jobs.result())) return;
         subscription.list.locked_over = read(subscription.server->uid);
-        return !failed(JOBM_getNumJobs(jobs, &count, nullptr)) && count > 0 && page.read(jobs, 0);
-    };
-    bool has_more = begin();
-    // A list from before a reconnection has jobs that may be gone. While none of them is shown, another can take its place.
-    if (read(subscription.server->uid) != subscription.list.locked_over) has_more = begin();
-    for (int64 delivered = 0; has_more;) {
-        deliver_page(subscription, page);
-        delivered += page.count;
-        has_more = delivered < count && page.read(jobs, static_cast<int32>(delivered));
+        JOBM_lockJobList(jobs, nullptr);
+        int32 count = 0;
+        Page page;
+        bool has_more = !failed(JOBM_getNumJobs(jobs, &count, nullptr)) && count > 0 && page.read(jobs, 0);
+        // A list from before a reconnection has jobs that may be gone, and the server may have lost its session. While no job is
+        // shown, another list can take its place.
+        if (read(subscription.server->uid) != subscription.list.locked_over && attempts_left > 0) continue;
+
+        for (int64 delivered = 0; has_more;) {
+            deliver_page(subscription, page);
+            delivered += page.count;
+            has_more = delivered < count && page.read(jobs, static_cast<int32>(delivered));
+        }
+        JOBM_unlockJobList(jobs, nullptr);
+        return;
     }
-    JOBM_unlockJobList(jobs, nullptr);
 }
 
 // On every way out, before the mask and the interests go. Detaching waits for a callback, so none may be held back then.

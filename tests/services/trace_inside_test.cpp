@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstdio>
 #include <fstream>
+#include <future>
 #include <sstream>
 #include <thread>
 #include <vector>
@@ -390,6 +391,17 @@ TEST_F(Trace, RaisesNoSignalWhenNobodyReadsIt)
             EXPECT_EQ(signals.exchange(0), 0) << what << ", buffering " << buffering;
         }
     std::signal(SIGPIPE, handler);
+}
+
+TEST_F(Trace, InAFileDoesNotWaitForStandardError)
+{
+    flockfile(stderr); // as by a thread whose text nobody takes
+    const auto traced = std::async(std::launch::async, [&] {
+        const Slot arguments[1];
+        CallTrace(operation({}), Layer::outer, target.c_str()).enter(arguments);
+    });
+    EXPECT_EQ(traced.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    funlockfile(stderr);
 }
 
 TEST_F(Trace, KeepsBlocksWhole)

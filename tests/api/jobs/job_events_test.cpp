@@ -213,19 +213,26 @@ TEST_F(JobSubscription, TheListIsNotFollowedByOldNewsFromBeforeACut)
     for (const int32 shown : {0, 16}) {
         std::vector<std::string> ids;
         for (int i = 0; i < 21; ++i) ids.push_back(server.jobs.add({{"status", "held"}}));
+        std::vector<std::size_t> changes{18, 16};
         before_page = {shown, [&] {
-                           for (const std::size_t changed : {16, 18}) { // two cuts in a row
+                           do {
+                               const std::size_t changed = changes.back();
+                               changes.pop_back();
                                server.jobs.set(ids[changed], "status", "printing");
                                server.jobs.remove(ids[changed + 1]);
                                const std::string late = server.jobs.add({{"status", "spooling"}});
                                INIT_serverIsReady(handle, nullptr); // all that has arrived now
                                server.stop();
                                server.jobs.set(ids[changed], "status", "done printing");
-                               if (shown == 0) server.jobs.remove(late);
+                               if (shown == 0) {
+                                   server.jobs.remove(late);
+                                   server.sessions().close_all(); // as a restart does
+                               }
                                server.start();
                                EXPECT_TRUE(connection.comes_back());
                                server.jobs.set(ids[changed - 16], "status", "ripping");
-                           }
+                           } while (shown > 0 && !changes.empty());        // two cuts in a row
+                           if (!changes.empty()) before_page.skip = shown; // or one in each attempt at the list
                        }};
         Following all(jobs, {.initialize = true});
         server.jobs.set(ids[20], "status", "end");
