@@ -84,6 +84,7 @@ void deliver_present_jobs(const JobSubscription &subscription)
         if (more < 1) break;
         delivered += more;
     }
+    const CallTerms at_the_end(subscription.server, {.unless_silent = true});
     JOBM_unlockJobList(jobs, nullptr);
 }
 
