@@ -4,6 +4,13 @@
 // handing on whatever else arrives. While one reads the others sleep; when it leaves, it wakes one of them to go on. In the
 // same way whoever writes takes along the small requests that others left meanwhile. While no call is waiting, the caretaker
 // reads.
+//
+// Of the core's locks a thread takes at most one of each line, and in this order:
+//     EventChannel::interests_lock_, which is held during calls to the server
+//     that of a ticket, of all handles (handles.cpp), or of all connections
+//     a connection's lock_
+//     any other
+// No callback of a ticket or an event runs under any of them.
 #pragma once
 
 #include <algorithm>
