@@ -19,6 +19,7 @@ CallTerms::CallTerms(const TessaryServerHandle *handle, const Terms &terms)
     if (!terms.waits || terms.sets_up) terms_.waits = false;
     if (terms.sets_up) terms_.sets_up = true;
     if (terms.insists) terms_.insists = true;
+    if (terms.unless_silent) terms_.unless_silent = true;
     if (terms.grace > 0) terms_.grace = terms.grace;
 }
 

@@ -40,13 +40,14 @@ int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandl
     tshx *const record = tessary_get_tshx(handle);
     const char *const position = wire.out->buffer ? wire.out->buffer + wire.out->offset : nullptr;
     const int32 seconds = time_limit(handle);
+    const int32 awaited = CallTerms::of(handle).unless_silent ? ZORPCORE_UNLESS_SILENT : ZORPCORE_AWAITED;
     char *answer = nullptr;
     const int32 code = [&] {
         // The application's progress callback may run during the call, and make calls of its own.
         const CallTerms::Lifted for_the_callback;
         return trpc_call(wire.uid, operation.name, request.get(), length, position, &answer, wire.version,
                          operation.family->major, operation.family->minor, seconds, record ? read(record->idle_timeout_secs) : 0,
-                         operation.push ? 1 : 0, confirmed ? "match" : operation.interface_fingerprint,
+                         operation.push ? ZORPCORE_PUSHED : awaited, confirmed ? "match" : operation.interface_fingerprint,
                          ticket_of(operation, arguments), core_tag);
     }();
     outputs_arrived = false; // the callback's, if any

@@ -107,13 +107,15 @@ int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, 
     if (!name || length < 0 || (length > 0 && !request)) return ZORPCORE_MALFORMED;
     const auto connection = Connection::find(uid);
     if (!connection) return ZORPCORE_NO_CONNECTION;
+    const bool unless_silent = bulk == ZORPCORE_UNLESS_SILENT;
+    if (unless_silent) idle_timeout = idle_timeout < 1 ? longest_silence : std::min(idle_timeout, longest_silence);
 
     protocol::Call call{.name = name,
                         .fingerprint = fingerprint ? fingerprint : "",
                         .version = version,
                         .major = major,
                         .minor = minor,
-                        .one_way = bulk != 0,
+                        .one_way = unless_silent ? connection->keeps_silent() : bulk != ZORPCORE_AWAITED,
                         .request = {request, static_cast<std::size_t>(length)}};
     const Connection::Limits limits{total_timeout, idle_timeout, ticket};
     try {
@@ -124,8 +126,8 @@ int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, 
             if (sealed.empty()) return ZORPCORE_MALFORMED;
             call.request = sealed;
         }
-        if (bulk) {
-            const int32 code = connection->push(call, limits);
+        if (call.one_way) {
+            const int32 code = connection->push(call, limits, unless_silent || call.fingerprint.empty());
             return code == 0 ? ZORPCORE_ONE_WAY : code;
         }
         HeapBlock answer;

@@ -122,19 +122,18 @@ std::shared_ptr<Connection::Peer> describe_peer(int socket, const CipherPair &ci
 
 } // namespace
 
-std::int32_t Patience::over(Clock::time_point heard)
+std::int32_t Patience::look(Clock::time_point heard)
 {
     if (watch && watch->cancelled()) return ZORPCORE_CANCELLED;
     const auto now = Clock::now();
-    auto end = until;
-    if (idle_seconds > 0) {
-        since = std::max(since, heard);
-        // Who looks late stood still, perhaps with the whole process, and can't tell whether the server was silent.
-        if (next_look < now) since = std::min(now, since + (now - next_look));
-        end = std::min(until, since + std::chrono::seconds(idle_seconds));
-        next_look = std::min(end, now + between_looks());
-    }
-    return end <= now ? ZORPCORE_NO_REPLY : 0;
+    const std::chrono::seconds longest(idle_seconds);
+    since = std::max(since, heard);
+    // The last look is due just when the silence has become the longest allowed.
+    if (until <= now || (idle_seconds > 0 && silence(now) >= longest)) return ZORPCORE_NO_REPLY;
+    if (idle_seconds < 1) return 0;
+    since = std::min(now, now - silence(now));
+    next_look = std::min({until, since + longest, now + between_looks()});
+    return 0;
 }
 
 // A call that waits for its reply.
@@ -322,22 +321,23 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
     message.set_call(caller.number);
 
     std::int32_t code = send(lock, message, patience, true);
-    code = code == 0 ? wait_for_reply(lock, caller, patience) : give_up(caller, message.begun, code);
+    code = code == 0 ? wait_for_reply(std::move(lock), caller, patience) : give_up(caller, message.begun, code);
     reply = std::move(caller.reply);
     return code;
 }
 
-std::int32_t Connection::push(const protocol::Call &call, const Limits &limits)
+std::int32_t Connection::push(const protocol::Call &call, const Limits &limits, bool may_leave)
 {
     const TicketWatch watch(limits.ticket, [&] { cancel(nullptr); });
     Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
     Message message(Kind::call, call, call.request);
     if (message.too_long()) return ZORPCORE_MALFORMED;
     Lock lock(lock_);
-    return send(lock, message, patience, false);
+    if (may_leave && behind() && leave(message)) return 0; // the caretaker writes it when it can
+    return send(lock, message, patience, may_leave);
 }
 
-std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, Patience &patience)
+std::int32_t Connection::wait_for_reply(Lock lock, Caller &caller, Patience &patience)
 {
     caller.reads = !std::exchange(reading_, true);
     caller.waits = true;
@@ -349,8 +349,8 @@ std::int32_t Connection::wait_for_reply(Lock &lock, Caller &caller, Patience &pa
     for (;;) {
         if (news & Caller::to_read) caller.reads = true;
         if (news & Caller::answered) break;
-        if (patience.due() && over(patience)) {
-            news = stand_aside(caller, [&] { code = over_for_good(patience); });
+        if (patience.due() && look(patience)) {
+            news = stand_aside(caller, [&] { code = look_twice(patience); });
             if (code) break;
             continue;
         }
@@ -425,28 +425,31 @@ void Connection::follow_delivery(Patience &patience)
     patience.asked = delivery.complete && !writing_ && out_.empty() && !backed_up();
 }
 
-std::int32_t Connection::over(Patience &patience)
+std::int32_t Connection::look(Patience &patience)
 {
     follow_delivery(patience);
-    return patience.over(heard_);
+    return patience.look(heard_);
 }
 
 // For who is about to give up. The clock alone doesn't tell: while this process stood still, the server may have answered.
-std::int32_t Connection::over_for_good(Patience &patience)
+std::int32_t Connection::look_twice(Patience &patience)
 {
-    const std::int32_t code = over(patience);
+    std::int32_t code = look(patience);
     if (code != ZORPCORE_NO_REPLY) return code;
     catch_up();
-    return over(patience);
+    code = look(patience);
+    const auto now = Clock::now();
+    if (code == ZORPCORE_NO_REPLY && patience.silence(now) >= std::chrono::seconds(longest_silence)) given_up_ = now;
+    return code;
 }
 
 // Takes what has arrived by now, or has it taken by the thread that reads.
 void Connection::catch_up()
 {
-    const auto now = Clock::now();
-    const auto latest = now + std::chrono::seconds(1); // more may come all the time
+    const std::uint64_t arrived = delivery_of(stream_.socket()).received;
+    const auto latest = Clock::now() + std::chrono::seconds(1); // urgent data are counted, and never read
     Lock lock = enter();
-    while (!lost_ && all_read_.load() < now && Clock::now() < latest) {
+    do { // at least once, since an answer may be arriving just now
         const bool reads = !std::exchange(reading_, true);
         lock.unlock();
         if (reads) {
@@ -457,7 +460,7 @@ void Connection::catch_up()
         }
         lock = enter();
         if (reads) pass_on_reading();
-    }
+    } while (!lost_ && taken_up_to_ < arrived && Clock::now() < latest);
 }
 
 // --- Writing
@@ -465,20 +468,14 @@ void Connection::catch_up()
 // Sends the message, or leaves it to whoever is writing already.
 std::int32_t Connection::send(Lock &lock, Message &message, Patience &patience, bool may_leave)
 {
-    if (may_leave && writing_ && message.size() <= small_message && out_.size() < much_left && make_room(out_, message.size())) {
-        Writer to(out_);
-        to.raw(message.head);
-        to.raw(message.body);
-        message.begun = true;
-        return 0;
-    }
+    if (may_leave && writing_ && leave(message)) return 0;
     while (writing_ && !lost_) {
         if (!patience.due()) {
             wait(turn_to_write_, lock, patience.next_look);
             continue;
         }
         lock.unlock();
-        const std::int32_t code = over_for_good(patience);
+        const std::int32_t code = look_twice(patience);
         lock = enter();
         if (code) return code;
     }
@@ -528,7 +525,7 @@ std::int32_t Connection::flush(Lock &lock, Message *message, Patience &patience)
 
 std::int32_t Connection::write(std::span<View> parts, Patience &patience)
 {
-    const bool may_wait = patience.over(heard_) == 0;
+    const bool may_wait = patience.look(heard_) == 0;
     for (;;) {
         const auto size = stream_.write(parts, may_wait);
         if (!size) {
@@ -539,9 +536,19 @@ std::int32_t Connection::write(std::span<View> parts, Patience &patience)
         if (total(parts) == 0 && !stream_.unsent()) return 0;
         if (*size > 0) heard_ = Clock::now(); // whoever takes what we send is alive
         if (patience.due())
-            if (const std::int32_t code = may_wait ? over_for_good(patience) : patience.over(heard_)) return code;
+            if (const std::int32_t code = may_wait ? look_twice(patience) : patience.look(heard_)) return code;
         if (*size == 0) stream_.wait(POLLOUT, patience.next_look, &writer_alarm_);
     }
+}
+
+// For whoever writes next. False: there is no room.
+bool Connection::leave(Message &message)
+{
+    if (message.size() > small_message || out_.size() >= much_left || !make_room(out_, message.size())) return false;
+    Writer to(out_);
+    to.raw(message.head);
+    to.raw(message.body);
+    return message.begun = true;
 }
 
 void Connection::stop_writing()
@@ -587,26 +594,24 @@ void Connection::pass_on_reading()
 // False when nothing came.
 bool Connection::receive(bool wait_a_moment)
 {
+    bool came = true;
     try {
         do {
-            const auto begin = Clock::now();
             const auto size = stream_.read(frames_.room(), wait_a_moment);
             if (!size) {
                 lose("the server ended it");
                 return false;
             }
-            if (*size > 0)
-                heard_ = Clock::now();
-            else
-                all_read_ = begin;
+            came = *size > 0;
+            if (came) heard_ = Clock::now();
             frames_.arrived(*size);
             take_frames();
-            if (*size == 0) return false;
-        } while (stream_.holds_more());
+        } while (came && stream_.holds_more());
+        taken_up_to_ = stream_.received();
     } catch (const std::exception &fault) {
         lose(fault.what());
     }
-    return true;
+    return came;
 }
 
 void Connection::take_frames()
@@ -759,13 +764,19 @@ void Connection::watch_again()
         watch();
 }
 
+// Its absence begins when it owes an answer, not with its last sign of life: an idle connection has none.
+bool Connection::host_has_vanished()
+{
+    const Delivery delivery = delivery_of(stream_.socket());
+    const auto now = Clock::now();
+    absent_since_ = delivery.unanswered ? std::max(std::min(absent_since_, now), now - delivery.quiet) : never;
+    return absent_since_ <= now - longest_absence && !lost();
+}
+
 // While data is on its way the system asks for no other sign of the host, and goes on sending for a quarter of an hour.
 void Connection::end_where_the_host_has_vanished()
 {
-    const auto has_vanished = [](const auto &entry) {
-        const Delivery delivery = delivery_of(entry.second->stream_.socket());
-        return delivery.unanswered && delivery.quiet >= longest_absence && !entry.second->lost();
-    };
+    const auto has_vanished = [](const auto &entry) { return entry.second->host_has_vanished(); };
     const auto next = [&]() -> std::shared_ptr<Connection> {
         const std::lock_guard lock(all().lock);
         const auto found = std::ranges::find_if(all().connections, has_vanished);

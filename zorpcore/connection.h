@@ -4,6 +4,13 @@
 // handing on whatever else arrives. While one reads the others sleep; when it leaves, it wakes one of them to go on. In the
 // same way whoever writes takes along the small requests that others left meanwhile. While no call is waiting, the caretaker
 // reads.
+//
+// Of the core's locks a thread takes at most one of each line, and in this order:
+//     EventChannel::interests_lock_, which is held during calls to the server
+//     that of a ticket, of all handles (handles.cpp), or of all connections
+//     a connection's lock_
+//     any other
+// No callback of a ticket or an event runs under any of them.
 #pragma once
 
 #include <algorithm>
@@ -20,7 +27,8 @@
 
 namespace zorpcore {
 
-// How long a thread waits for the server: in all, while the server is silent, and until its call is cancelled.
+// How long a thread waits for the server: in all, while the server is silent, and until its call is cancelled. It looks from time
+// to time, and last when the time is up.
 struct Patience {
     Clock::time_point until = never;
     std::int32_t idle_seconds = 0; // below 1: any time
@@ -31,8 +39,14 @@ struct Patience {
 
     Clock::duration between_looks() const { return Clock::duration(std::chrono::seconds(idle_seconds)) / 8; }
     bool due() const { return next_look <= Clock::now() || (watch && watch->cancelled()); }
-    std::int32_t over(Clock::time_point heard); // 0, or the code for giving up
+    // Takes note of when the server was last heard, and sets the next look. 0, or the code for giving up.
+    std::int32_t look(Clock::time_point heard);
+    // As far as it was watched: who looks late stood still, perhaps with the whole process, and can't tell what came then.
+    Clock::duration silence(Clock::time_point now) const { return std::min(now, next_look) - since; }
 };
+
+// In seconds. A server that is at a call gives signs of life, so whoever only has to tell it something waits no longer for them.
+inline constexpr std::int32_t longest_silence = 8;
 
 class Connection {
 public:
@@ -68,12 +82,16 @@ public:
         const TessaryNBTicket *ticket = nullptr;
     };
     std::int32_t call(const protocol::Call &call, const Limits &limits, HeapBlock &reply);
-    std::int32_t push(const protocol::Call &call, const Limits &limits); // one way
+    // One way. With may_leave it doesn't wait until the server takes it.
+    std::int32_t push(const protocol::Call &call, const Limits &limits, bool may_leave);
     std::int32_t report(std::int32_t channel, const protocol::Event &event, Clock::time_point until);
 
     // While this is set, an event in clear can't be the server's, and ends the connection.
     void expect_sealed_events(bool sealed) { events_sealed_ = sealed; }
     bool expects_sealed_events() const { return events_sealed_; }
+
+    // Somebody has waited in vain for the longest silence, and nothing has been heard since.
+    bool keeps_silent() const { return given_up_.load() > heard_.load(); }
 
     void events_taken(std::size_t bytes); // their callbacks are done with them
     std::optional<std::int32_t> wait_for_status(Clock::time_point until);
@@ -96,9 +114,10 @@ private:
     // With the lock held, which they release while they work; the last one for good.
     std::int32_t send(Lock &lock, Message &message, Patience &patience, bool may_leave);
     std::int32_t flush(Lock &lock, Message *message, Patience &patience);
-    std::int32_t wait_for_reply(Lock &lock, Caller &caller, Patience &patience);
+    std::int32_t wait_for_reply(Lock lock, Caller &caller, Patience &patience);
 
     // With the lock held.
+    bool leave(Message &message);
     void stop_writing();
     bool backed_up() const;
     bool behind() const;
@@ -119,10 +138,11 @@ private:
     std::uint32_t stand_aside(Caller &caller, Work work);
     void follow_delivery(Patience &patience);
     void catch_up();
-    std::int32_t over(Patience &patience);
-    std::int32_t over_for_good(Patience &patience);
+    std::int32_t look(Patience &patience);
+    std::int32_t look_twice(Patience &patience);
     void cancel(Caller *caller);
     void lose(const char *reason);
+    bool host_has_vanished();
 
     std::int32_t number_ = 0;
     std::int32_t event_channel_ = -1;
@@ -131,11 +151,15 @@ private:
     std::atomic<bool> closed_ = false;
     std::atomic<bool> events_sealed_ = false;
     std::atomic<Clock::time_point> heard_ = Clock::now(); // the server's last sign of life
-    std::atomic<Clock::time_point> all_read_{};           // nothing had arrived by then that hasn't been taken
+    std::atomic<Clock::time_point> given_up_{};           // when somebody last did so after the longest silence
+    std::atomic<std::uint64_t> taken_up_to_ = 0;          // of the bytes that the system has received
 
     // The reading thread's.
     FrameReader frames_;
     const Alarm reader_alarm_;
+
+    // The caretaker's.
+    Clock::time_point absent_since_ = never; // the host has answered nothing since, though it should have
 
     // The writing thread's.
     Bytes unsent_; // given up in the middle: has to go out before anything else

@@ -17,6 +17,7 @@ Delivery delivery_of(int socket)
     if (getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) != 0) return {};
     return {.arrived = info.tcpi_bytes_acked + info.tcpi_delivered, // only the latter grows while a lost packet is missing
             .complete = info.tcpi_unacked == 0 && info.tcpi_notsent_bytes == 0,
+            .received = info.tcpi_bytes_received,
             .quiet = std::chrono::milliseconds(std::min(info.tcpi_last_ack_recv, info.tcpi_last_data_recv)),
             .unanswered = info.tcpi_unacked > 0 || info.tcpi_probes > 1};
 }

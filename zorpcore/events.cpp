@@ -30,19 +30,16 @@ Channels &all()
 // A callback works with what belongs to the application, which goes away when the process exits.
 std::atomic<bool> exiting = false;
 
-// A server that is at the call gives signs of life. Whoever ends a subscription mustn't wait long for one that has vanished.
-constexpr std::int32_t longest_silence = 8; // seconds
-
-std::int32_t own_call(std::int32_t connection, std::string_view name, std::string_view request, bool waits = true)
+std::int32_t own_call(std::int32_t connection, std::string_view name, std::string_view request, int32 bulk)
 {
     return trpc_call(connection, name.data(), request.data(), static_cast<int32>(request.size()), nullptr, nullptr, 0, 0, 0,
-                     own_call_seconds, longest_silence, !waits, nullptr, nullptr, "");
+                     own_call_seconds, longest_silence, bulk, nullptr, nullptr, "");
 }
 
-std::int32_t tell_server(std::int32_t connection, std::int32_t code, bool wanted, bool waits = true)
+std::int32_t tell_server(std::int32_t connection, std::int32_t code, bool wanted, int32 bulk)
 {
     const std::string request = std::to_string(code) + (wanted ? " 1" : " 0");
-    return own_call(connection, protocol::interest_call, request, waits);
+    return own_call(connection, protocol::interest_call, request, bulk);
 }
 
 // Events in clear are taken for as long as the server may still send them, or again.
@@ -52,7 +49,7 @@ std::int32_t agree_on_sealing(std::int32_t number, bool sealed)
     if (!connection) return ZORPCORE_NO_CONNECTION;
     if (connection->expects_sealed_events() == sealed) return 0;
     connection->expect_sealed_events(false);
-    const std::int32_t result = own_call(number, protocol::sealing_call, sealed ? "1" : "0");
+    const std::int32_t result = own_call(number, protocol::sealing_call, sealed ? "1" : "0", ZORPCORE_AWAITED);
     connection->expect_sealed_events(sealed && result >= 0);
     return result;
 }
@@ -79,7 +76,7 @@ void EventChannel::adopt(std::int32_t connection)
     connection_ = connection;
     // Before the first interest, so that not one event comes in clear. Better no connection than that.
     if (agree_on_sealing(connection, sealed_) < 0) Connection::close(connection);
-    for (auto &[code, interest] : interests_) interest.known = tell_server(connection, code, true) >= 0;
+    for (auto &[code, interest] : interests_) interest.known = tell_server(connection, code, true, ZORPCORE_UNLESS_SILENT) >= 0;
 }
 
 std::int32_t EventChannel::seal(bool sealed)
@@ -119,7 +116,8 @@ std::int32_t EventChannel::change_interests(std::span<const std::int32_t> codes,
     for (const std::int32_t code : codes) {
         if (!count_interest(code, wanted)) continue;
         // A server that has kept silent once is told of the rest, but isn't waited for.
-        const std::int32_t result = tell_server(connection_, code, wanted, failure != ZORPCORE_NO_REPLY);
+        const int32 bulk = failure == ZORPCORE_NO_REPLY ? ZORPCORE_PUSHED : wanted ? ZORPCORE_AWAITED : ZORPCORE_UNLESS_SILENT;
+        const std::int32_t result = tell_server(connection_, code, wanted, bulk);
         if (wanted) interests_[code].known = result >= 0;
         if (failure >= 0 || result == ZORPCORE_NO_REPLY) failure = std::min(result, 0);
     }

@@ -88,15 +88,16 @@ bool wait_for(std::span<pollfd> descriptors, Clock::time_point until)
     }
 }
 
-// A host that vanishes without closing is noticed after a minute, though nothing is sent to it: 30 seconds of silence, then
-// three probes 10 seconds apart. A server that is merely busy answers them.
+// A host that vanishes without closing is noticed after a minute, though nothing is sent to it: when 6 probes, 10 seconds apart,
+// have had no answer. A server that is merely busy answers them. The first follows the last packet soon, so that the minute is
+// the host's absence and not the time before, when nothing was asked of it.
 void keep_alive(int socket)
 {
     const auto set = [socket](int level, int option, int value) { setsockopt(socket, level, option, &value, sizeof value); };
     set(SOL_SOCKET, SO_KEEPALIVE, 1);
-    set(IPPROTO_TCP, TCP_KEEPIDLE, 30);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, 10);
     set(IPPROTO_TCP, TCP_KEEPINTVL, 10);
-    set(IPPROTO_TCP, TCP_KEEPCNT, 3);
+    set(IPPROTO_TCP, TCP_KEEPCNT, 6);
 }
 
 // Sets out for an address. Nothing: there is no way to it, or no socket left while others are under way.
@@ -296,6 +297,7 @@ std::optional<std::size_t> Stream::receive(std::span<char> into, bool wait_a_mom
 {
     const ssize_t size = recv(socket(), into.data(), into.size(), wait_a_moment ? 0 : MSG_DONTWAIT);
     if (size == 0) return std::nullopt;
+    if (size > 0) received_ += static_cast<std::uint64_t>(size);
     return outcome(size);
 }
 

@@ -55,7 +55,8 @@ public:
 
     // How many bytes there were, perhaps none yet. Nothing: the connection has ended.
     std::optional<std::size_t> read(std::span<char> into, bool wait_a_moment = false);
-    bool holds_more() const; // the next read finds bytes that no wait tells of
+    bool holds_more() const;                             // the next read finds bytes that no wait tells of
+    std::uint64_t received() const { return received_; } // what all reads took off the socket, as it came
 
     // How many bytes it took off the front. Nothing: the connection has ended.
     std::optional<std::size_t> write(std::span<const View> parts, bool wait_a_moment = false);
@@ -78,6 +79,7 @@ private:
 
     Descriptor socket_;
     std::unique_ptr<Tls> tls_;
+    std::uint64_t received_ = 0;
 };
 
 } // namespace zorpcore

@@ -174,7 +174,10 @@ enum {
 /* 0 or more: done, with the reply, if there is one, in a new block. A call without a fingerprint is one of the core's
  * own service calls: its request is a plain text, and the server answers most of them in the return code.
  * Timeouts are in seconds, 0 or less for none; the idle one counts from the server's last sign of life, or from when its host
- * last got more of what was sent. A percentage in a sign of life goes to the ticket, whose progress callback runs in here. */
+ * last got more of what was sent. A percentage in a sign of life goes to the ticket, whose progress callback runs in here.
+ * A pushed call is one way. ZORPCORE_UNLESS_SILENT is for what the server only has to be told: the reply is awaited, but for 8
+ * seconds of silence at most, and once somebody has waited so long in vain, such calls are pushed until the server is heard. */
+enum zorpcore_bulk { ZORPCORE_AWAITED, ZORPCORE_PUSHED, ZORPCORE_UNLESS_SILENT };
 int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, const char *cipher_position, char **reply,
                 int32 version, int32 major, int32 minor, int32 total_timeout, int32 idle_timeout, int32 bulk,
                 const char *fingerprint, TessaryNBTicket *ticket, const char *tag);
@@ -260,7 +263,8 @@ int32 tessary_lookup_con_handle(TessaryServerHandle *handle);
 int32 con_seal_events(int32 uid, int32 sealed);
 int32 con_set_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
 int32 con_unset_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
-/* Sets or withdraws several in their order, and waits only once for a server that keeps silent. Negative: it may have missed one. */
+/* Sets or withdraws several in their order, and waits only once for a server that keeps silent; for a withdrawal it is enough
+ * that anybody has (ZORPCORE_UNLESS_SILENT). Negative: it may have missed one. */
 int32 con_change_interests(int32 uid, const int32 *codes, int32 count, int32 wanted);
 /* The same callback with the same state is called once for each event that arrives from now on, however often it was added. */
 int32 con_add_callback(int32 uid, zorpcore_event_callback callback, void *state);

@@ -101,6 +101,7 @@ void deliver_present_jobs(JobSubscription &subscription)
             delivered += page.count;
             has_more = delivered < count && page.read(jobs, static_cast<int32>(delivered));
         }
+        const CallTerms at_the_end(subscription.server, {.unless_silent = true});
         JOBM_unlockJobList(jobs, nullptr);
         return;
     }

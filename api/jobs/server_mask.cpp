@@ -85,6 +85,7 @@ ServerMask::~ServerMask()
     if (!shared_) return;
     {
         const std::lock_guard held(shared_->mutex);
+        const CallTerms terms(session_->server_handle, {.unless_silent = true});
         clear();
         --shared_->subscriptions;
     }

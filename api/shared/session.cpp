@@ -25,6 +25,13 @@ Session::Session(const std::function<TessaryResult(TessarySessionHandle *)> &ope
     is_open_ = !failed(result_);
 }
 
+// Nobody looks at the result, so there is no need to wait for a server that keeps silent.
+Session::~Session()
+{
+    const CallTerms terms(handle_.server_handle, {.unless_silent = true});
+    close();
+}
+
 TessaryResult Session::close_with(Close *close)
 {
     if (!std::exchange(is_open_, false)) return TESSARY_RESULT_OK;

@@ -18,7 +18,7 @@ public:
     Session(TessaryServerHandle *server, Open *open, Close *close);
     // For an open that takes more. A print job names its cancel here, and is submitted by close_with.
     Session(const std::function<TessaryResult(TessarySessionHandle *)> &open, Close *close);
-    ~Session() { close(); }
+    ~Session();
     Session(const Session &) = delete;
     Session &operator=(const Session &) = delete;
 

@@ -43,6 +43,9 @@ TEST(AbsentHost, IsNoticedAfterAMinuteWhetherCallsAreMadeOrNot)
     });
     zorpcore::Bytes rest(reads_nothing.hear_beginning(Kind::call));
 
+    const PrintServer gone_later;
+    const int32 idle = connection_to(gone_later.port());
+    const int32 idle_at_first = connection_to(gone_later.port());
     const PrintServer server;
     const int32 busy = connection_to(server.port());
     const int32 quiet = connection_to(server.port());
@@ -51,7 +54,14 @@ TEST(AbsentHost, IsNoticedAfterAMinuteWhetherCallsAreMadeOrNot)
     const auto begin = std::chrono::steady_clock::now();
     call(quiet, "trpc_ping", {}, {.one_way = true});
     int32 code = ZORPCORE_NO_REPLY;
-    while (code == ZORPCORE_NO_REPLY) code = call(busy, "trpc_ping", {}, {.idle = 1}).code;
+    const auto ping_for = [&](std::chrono::seconds time) {
+        while (code == ZORPCORE_NO_REPLY && std::chrono::steady_clock::now() - begin < time)
+            code = call(busy, "trpc_ping", {}, {.idle = 1}).code;
+    };
+    ping_for(25s);
+    cut_off(gone_later.port());
+    call(idle_at_first, "trpc_ping", {}, {.one_way = true});
+    ping_for(90s);
     const auto time = std::chrono::steady_clock::now() - begin;
     EXPECT_EQ(code, ZORPCORE_CONNECTION_LOST);
     EXPECT_GT(time, 50s);
@@ -61,7 +71,9 @@ TEST(AbsentHost, IsNoticedAfterAMinuteWhetherCallsAreMadeOrNot)
     reads_nothing.receive(rest);
     reads_nothing.say(Kind::reply, reads_nothing.call, [](zorpcore::Writer &to) { to.number(5); });
     EXPECT_EQ(patient.get(), 5);
-    for (const int32 uid : {busy, quiet}) tessary_trpc_io_disconnect(uid);
+    // The time when nothing was asked of a host is no absence.
+    for (const int32 uid : {idle, idle_at_first}) EXPECT_EQ(call(uid, "trpc_ping", {}, {.one_way = true}).code, ZORPCORE_ONE_WAY);
+    for (const int32 uid : {busy, quiet, idle, idle_at_first}) tessary_trpc_io_disconnect(uid);
 }
 
 } // namespace

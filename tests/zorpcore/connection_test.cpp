@@ -397,12 +397,16 @@ TEST(SlowServer, StillGetsWhatWasGivenUpHalfway)
     std::this_thread::sleep_for(50ms);
     nb_cancel(&cancelled.ticket);
     EXPECT_EQ(cancelled.code(), ZORPCORE_CANCELLED);
+    // What the core itself has to tell a server doesn't wait for it.
+    EXPECT_EQ(trpc_call(server.uid, "told", nullptr, 0, nullptr, nullptr, 20, 0, 0, 5, 0, ZORPCORE_PUSHED, nullptr, nullptr, ""),
+              ZORPCORE_ONE_WAY);
 
     const auto heard = [&] {
         const Bytes payload = server.hear(Kind::call);
         return std::string(protocol::Call::read(payload)->name) + (payload.size() > text.size() ? ", whole" : "");
     };
     EXPECT_EQ(heard(), "pushed, whole");
+    EXPECT_EQ(heard(), "told");
     auto waiting = std::async(std::launch::async, [&] { return call(server.uid, "next").code; });
     EXPECT_EQ(heard(), "next");
     server.say(Kind::reply, server.call, [](Writer &to) { to.number(5); });

@@ -178,6 +178,22 @@ TEST(SlowLine, HidesNoServerThatAnswersNothing)
     tessary_trpc_io_disconnect(uid);
 }
 
+// Whoever gives up makes sure first that the answer isn't among what has arrived, and more arrives all the time.
+TEST(FastLine, DelaysNobodyWhoseTimeIsUp)
+{
+    Puppet server;
+    const zorpcore::Bytes status = make_frame(Kind::status, 0, [](zorpcore::Writer &to) { to.number(0); });
+    zorpcore::Bytes many;
+    for (int i = 0; i < 5000; ++i) many.insert(many.end(), status.begin(), status.end());
+    Calls callers;
+    const auto begin = Clock::now();
+    auto waiting = callers.start(server.uid, "waiting", 10, {.total = 1});
+    while (waiting.wait_for(0s) != std::future_status::ready) server.say(many);
+    EXPECT_LT(Clock::now() - begin, 1800ms);
+    EXPECT_EQ(waiting.get(), ZORPCORE_NO_REPLY);
+    tessary_trpc_io_disconnect(server.uid);
+}
+
 TEST(StoppedProcess, LosesNoAnswer)
 {
     PrintServer server{{.sign_of_life = 1h}};

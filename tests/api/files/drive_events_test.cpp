@@ -1,7 +1,10 @@
 // Changes of the server's drives.
 #include "file_session.h"
 
+#include <zorp10/server.h>
+
 #include "api/files/drive_events.h"
+#include "jobs.h"
 
 using namespace printserver;
 using testing::ElementsAre;
@@ -56,17 +59,24 @@ TEST_F(DriveEvents, ArriveUntilTheTicketIsCancelled)
     EXPECT_FALSE(server.push(drive_changed, 0, 4, 0, &name));
 }
 
+// Beside others, one of which also has a filter to clear at the server, and a session to close.
 TEST_F(DriveEvents, EndThoughTheServerHasVanished)
 {
+    const Jobs jobs(server);
     Changes changes;
-    WatchedTicket ticket;
+    WatchedTicket ticket, storage;
+    ASSERT_EQ(SERVER_getStorageInfoEventsEx(handle, nullptr, nullptr, storage), TESSARY_RESULT_OK);
+    ASSERT_EQ(NB_waitForProgress(storage, 99, 0), TESSARY_RESULT_OK); // it listens
     ASSERT_EQ(FT_getDriveEvents(&session, Changes::take, &changes, ticket), TESSARY_RESULT_OK);
-    ASSERT_TRUE(server.wait_for("trpc_set_interest"));
-    server.bend("trpc_set_interest", {.silent = true});
+    ASSERT_TRUE(server.wait_for_interest(drive_changed));
+    server.bend_chosen([](const Received &) { return Bend{.silent = true}; });
     const auto begin = std::chrono::steady_clock::now();
     NB_cancel(ticket);
+    NB_cancel(storage);
     EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20));
+    EXPECT_EQ(storage.result(), TESSARY_RESULT_CANCELED);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(12));
+    server.bend_chosen({});
 }
 
 TEST_F(DriveEvents, AreRefusedToWhoCouldntEndThem)

@@ -124,7 +124,8 @@ TEST_F(Steps, WithdrawInterestsInTheirOrderAndWaitOnceForASilentServer)
 {
     const auto told = [&] {
         std::vector<std::string> texts;
-        for (const Received &call : server.log("trpc_set_interest")) texts.push_back(call.arguments.at(0).text);
+        for (const Received &call : server.log("trpc_set_interest"))
+            texts.push_back(call.arguments.at(0).text + (call.one_way ? ", no answer" : ""));
         server.forget();
         return texts;
     };
@@ -132,12 +133,18 @@ TEST_F(Steps, WithdrawInterestsInTheirOrderAndWaitOnceForASilentServer)
     EXPECT_EQ(EventInterest(handle, {{1, 2}}, ignore, nullptr, nullptr).result(), TESSARY_RESULT_OK);
     EXPECT_THAT(told(), ElementsAre("1 1", "2 1", "2 0", "1 0"));
 
-    server.bend("trpc_set_interest", {.silent = true, .after = 3});
-    EXPECT_EQ(EventInterest(handle, {{1, 2, 3}, Interests::Withdrawal::as_given}, ignore, nullptr, nullptr).result(),
-              TESSARY_RESULT_OK);
-    ASSERT_TRUE(server.wait_for("trpc_set_interest", 6));
-    EXPECT_TRUE(server.log("trpc_set_interest").back().one_way);
-    EXPECT_THAT(told(), ElementsAre("1 1", "2 1", "3 1", "1 0", "2 0", "3 0"));
+    server.bend("trpc_set_interest", {.silent = true, .after = 4});
+    {
+        const EventInterest other(handle, {{4}}, ignore, nullptr, nullptr);
+        EXPECT_EQ(EventInterest(handle, {{1, 2, 3}, Interests::Withdrawal::as_given}, ignore, nullptr, nullptr).result(),
+                  TESSARY_RESULT_OK);
+    }
+    ASSERT_TRUE(server.wait_for("trpc_set_interest", 8));
+    EXPECT_THAT(told(), ElementsAre("4 1", "1 1", "2 1", "3 1", "1 0", "2 0, no answer", "3 0, no answer", "4 0, no answer"));
+
+    server.straighten("trpc_set_interest");
+    EXPECT_EQ(EventInterest(handle, {{1}}, ignore, nullptr, nullptr).result(), TESSARY_RESULT_OK);
+    EXPECT_THAT(told(), ElementsAre("1 1", "1 0"));
 }
 
 // Its connection has no time limit and would be waited for for ever.
