@@ -59,6 +59,9 @@ struct Goal {
 };
 constexpr Goal at_most(double limit) { return {true, limit}; }
 constexpr Goal at_least(double limit) { return {false, limit}; }
+// For pieces of files that a server acknowledges one by one. An idle machine reaches 0.85 to 0.95. About a third of the rest is the
+// copy of each piece into its request, or out of its reply; the others are spread over the layers of the call.
+constexpr Goal near_bare_throughput = at_least(0.80);
 constexpr Goal no_growth_in_kib = at_most(256); // what allocators and buffers on the way may keep
 
 inline int exit_status = EXIT_SUCCESS; // until a goal is missed

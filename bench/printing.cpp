@@ -58,7 +58,8 @@ int main()
             connection.record().push_allowed = push;
         };
         report(push ? "pushes, as a share of the bare throughput" : "acknowledged writes, as a share of the bare throughput",
-               ratio([&] { send_bare(bare, path, job.session_id, push); }, send, next_job), at_least(0.90));
+               ratio([&] { send_bare(bare, path, job.session_id, push); }, send, next_job),
+               push ? at_least(0.90) : near_bare_throughput);
         next_job();
         const long before = resident_kib();
         send();

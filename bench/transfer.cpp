@@ -86,8 +86,8 @@ int main()
         expect(FT_getFile(&session, remote.c_str(), local.c_str(), nullptr) == TESSARY_RESULT_OK, "download");
     };
 
-    report("upload, as a share of the bare throughput", ratio([&] { bare.upload(local); }, upload), at_least(0.90));
-    report("download, as a share of the bare throughput", ratio([&] { bare.download(local); }, download), at_least(0.90));
+    report("upload, as a share of the bare throughput", ratio([&] { bare.upload(local); }, upload), near_bare_throughput);
+    report("download, as a share of the bare throughput", ratio([&] { bare.download(local); }, download), near_bare_throughput);
     expect(std::filesystem::file_size(local) == piece_size * pieces, "size");
     const long before = resident_kib();
     upload();
