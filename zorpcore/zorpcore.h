@@ -4,7 +4,8 @@
  * (trpc_tessary_global_set_dumpfile, tessary_core_set_dumpfile_detail_level, trpc_tessary_global_set_debug_bitmask), and, for one
  * that is a print server itself, trpc_lpc_register.
  *
- * zorp10 reaches it through these C operations alone, so that either library can be replaced without the other.
+ * zorp10 reaches it through these C operations alone, so that either library can be replaced without the other. What it includes
+ * beside this header (pipe_signal.h, standard_descriptors.h) is inline.
  * Core failures are negative numbers. A connection is known by its connection number, an int32 above 0 that is never
  * used twice in a process; -1 stands for none. Every block handed out comes from the core's heap. */
 #ifndef ZORPCORE_H
