@@ -80,10 +80,10 @@ public:
         std::int32_t total_seconds = 0; // below 1: none
         std::int32_t idle_seconds = 0;
         const TessaryNBTicket *ticket = nullptr;
+        bool late = false; // it only tells the server something: better late than never, and no wait until the server takes it
     };
     std::int32_t call(const protocol::Call &call, const Limits &limits, HeapBlock &reply);
-    // One way. With may_leave it doesn't wait until the server takes it.
-    std::int32_t push(const protocol::Call &call, const Limits &limits, bool may_leave);
+    std::int32_t push(const protocol::Call &call, const Limits &limits); // one way
     std::int32_t report(std::int32_t channel, const protocol::Event &event, Clock::time_point until);
 
     // While this is set, an event in clear can't be the server's, and ends the connection.
@@ -114,6 +114,7 @@ private:
     // With the lock held, which they release while they work; the last one for good.
     std::int32_t send(Lock &lock, Message &message, Patience &patience, bool may_leave);
     std::int32_t flush(Lock &lock, Message *message, Patience &patience);
+    void write_what_was_left(Lock &lock);
     std::int32_t wait_for_reply(Lock lock, Caller &caller, Patience &patience);
 
     // With the lock held.
