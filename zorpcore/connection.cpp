@@ -436,11 +436,17 @@ std::int32_t Connection::look(Patience &patience)
 // For who is about to give up. The clock alone doesn't tell: while this process stood still, the server may have answered.
 std::int32_t Connection::look_twice(Patience &patience)
 {
+    const auto late = Clock::now() - patience.next_look;
     std::int32_t code = look(patience);
     if (code != ZORPCORE_NO_REPLY) return code;
     catch_up();
     code = look(patience);
     const auto now = Clock::now();
+    // Of what was sent meanwhile, only as much has arrived as there was room for.
+    if (code == ZORPCORE_NO_REPLY && patience.until <= now && !std::exchange(patience.extended, true)) {
+        patience.until = patience.next_look = now + std::min<Clock::duration>(late, std::chrono::seconds(2));
+        return 0;
+    }
     if (code == ZORPCORE_NO_REPLY && patience.silence(now) >= std::chrono::seconds(longest_silence)) given_up_ = now;
     return code;
 }

@@ -35,6 +35,7 @@ struct Patience {
     const TicketWatch *watch = nullptr;
     Clock::time_point since = Clock::now(); // the server isn't to blame for any silence before
     bool asked = false;                     // what it has to answer has reached its host
+    bool extended = false;                  // by as much as the thread came late to its last look
     Clock::time_point next_look = std::min(until, idle_seconds < 1 ? never : since + between_looks());
 
     Clock::duration between_looks() const { return Clock::duration(std::chrono::seconds(idle_seconds)) / 8; }
