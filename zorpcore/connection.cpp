@@ -473,7 +473,7 @@ void Connection::catch_up()
 
 // --- Writing
 
-// Sends the message, or leaves it to whoever is writing already.
+// Sends the message, or leaves it to whoever writes next.
 std::int32_t Connection::send(Lock &lock, Message &message, Patience &patience, bool may_leave)
 {
     if (may_leave && !lost_ && (writing_ || message.late) && leave(message)) {

@@ -5,7 +5,7 @@
 // same way whoever writes takes along the small requests that others left meanwhile. While no call is waiting, the caretaker
 // reads.
 //
-// Of the core's locks a thread takes at most one of each line, and in this order:
+// Of the core's locks a thread holds at most one of each line at a time, and takes them in this order:
 //     EventChannel::interests_lock_, which is held during calls to the server
 //     that of a ticket, of all handles (handles.cpp), or of all connections
 //     a connection's lock_
