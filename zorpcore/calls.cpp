@@ -117,7 +117,7 @@ int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, 
                         .minor = minor,
                         .one_way = unless_silent ? connection->keeps_silent() : bulk != ZORPCORE_AWAITED,
                         .request = {request, static_cast<std::size_t>(length)}};
-    const Connection::Limits limits{total_timeout, idle_timeout, ticket};
+    const Connection::Limits limits{total_timeout, idle_timeout, ticket, unless_silent || call.fingerprint.empty()};
     try {
         // The texts of service calls are secrets, some of them.
         Bytes sealed;
@@ -127,7 +127,7 @@ int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, 
             call.request = sealed;
         }
         if (call.one_way) {
-            const int32 code = connection->push(call, limits, unless_silent || call.fingerprint.empty());
+            const int32 code = connection->push(call, limits);
             return code == 0 ? ZORPCORE_ONE_WAY : code;
         }
         HeapBlock answer;

@@ -141,7 +141,7 @@ struct Connection::Caller {
     enum News : std::uint32_t { answered = 1, to_read = 2, cancelled = 4, progressed = 8 };
 
     std::uint32_t number = 0;
-    bool service = false; // one of the core's own calls, which tell the server of a state: better late than never
+    bool late = false; // see Limits
     Doorbell bell;
     bool waits = false; // and may be asked to read
     bool reads = false;
@@ -171,6 +171,7 @@ struct Connection::Message {
     const Kind kind;
     Bytes head;
     const View body;
+    bool late = false;  // see Limits
     bool begun = false; // some of it has gone out, or it was left to the writing thread
 };
 
@@ -307,11 +308,12 @@ void Connection::lose(const char *reason)
 std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, HeapBlock &reply)
 {
     Caller caller;
-    caller.service = call.fingerprint.empty();
+    caller.late = limits.late;
     const TicketWatch watch(limits.ticket, [&] { cancel(&caller); });
     Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
     Message message(Kind::call, call, call.request);
     if (message.too_long()) return ZORPCORE_MALFORMED;
+    message.late = limits.late;
 
     Lock lock = enter();
     if (lost_) return ZORPCORE_NO_CONNECTION;
@@ -326,15 +328,15 @@ std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, 
     return code;
 }
 
-std::int32_t Connection::push(const protocol::Call &call, const Limits &limits, bool may_leave)
+std::int32_t Connection::push(const protocol::Call &call, const Limits &limits)
 {
     const TicketWatch watch(limits.ticket, [&] { cancel(nullptr); });
     Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
     Message message(Kind::call, call, call.request);
     if (message.too_long()) return ZORPCORE_MALFORMED;
+    message.late = limits.late;
     Lock lock(lock_);
-    if (may_leave && behind() && leave(message)) return 0; // the caretaker writes it when it can
-    return send(lock, message, patience, may_leave);
+    return send(lock, message, patience, limits.late);
 }
 
 std::int32_t Connection::wait_for_reply(Lock lock, Caller &caller, Patience &patience)
@@ -373,12 +375,12 @@ std::int32_t Connection::wait_for_reply(Lock lock, Caller &caller, Patience &pat
 // A request that hasn't gone out by now never will. The reply to any other is dropped when it comes.
 std::int32_t Connection::give_up(const Caller &caller, bool begun, std::int32_t code)
 {
-    if (begun && (caller.service || !take_back(caller.number))) {
+    if (begun && (caller.late || !take_back(caller.number))) {
         callers_[caller.number] = nullptr;
         return code;
     }
     callers_.erase(caller.number);
-    return code == ZORPCORE_NO_REPLY && !caller.service ? ZORPCORE_NOT_SENT : code;
+    return code == ZORPCORE_NO_REPLY && !caller.late ? ZORPCORE_NOT_SENT : code;
 }
 
 // Others read meanwhile: the work may take long, or call over this connection. Gives the caller's next news.
@@ -434,11 +436,17 @@ std::int32_t Connection::look(Patience &patience)
 // For who is about to give up. The clock alone doesn't tell: while this process stood still, the server may have answered.
 std::int32_t Connection::look_twice(Patience &patience)
 {
+    const auto late = Clock::now() - patience.next_look;
     std::int32_t code = look(patience);
     if (code != ZORPCORE_NO_REPLY) return code;
     catch_up();
     code = look(patience);
     const auto now = Clock::now();
+    // Of what was sent meanwhile, only as much has arrived as there was room for.
+    if (code == ZORPCORE_NO_REPLY && patience.until <= now && !std::exchange(patience.extended, true)) {
+        patience.until = patience.next_look = now + std::min<Clock::duration>(late, std::chrono::seconds(2));
+        return 0;
+    }
     if (code == ZORPCORE_NO_REPLY && patience.silence(now) >= std::chrono::seconds(longest_silence)) given_up_ = now;
     return code;
 }
@@ -465,10 +473,13 @@ void Connection::catch_up()
 
 // --- Writing
 
-// Sends the message, or leaves it to whoever is writing already.
+// Sends the message, or leaves it to whoever writes next.
 std::int32_t Connection::send(Lock &lock, Message &message, Patience &patience, bool may_leave)
 {
-    if (may_leave && writing_ && leave(message)) return 0;
+    if (may_leave && !lost_ && (writing_ || message.late) && leave(message)) {
+        if (!writing_) write_what_was_left(lock);
+        return 0;
+    }
     while (writing_ && !lost_) {
         if (!patience.due()) {
             wait(turn_to_write_, lock, patience.next_look);
@@ -521,6 +532,15 @@ std::int32_t Connection::flush(Lock &lock, Message *message, Patience &patience)
     }
     lock = enter();
     return code;
+}
+
+// As far as the server takes it at once. The caretaker sees to the rest.
+void Connection::write_what_was_left(Lock &lock)
+{
+    writing_ = true;
+    Patience none{.until = Clock::now()};
+    flush(lock, nullptr, none);
+    stop_writing();
 }
 
 std::int32_t Connection::write(std::span<View> parts, Patience &patience)
@@ -737,12 +757,7 @@ bool Connection::tend()
 {
     Lock lock = enter();
     if (lost_) return true;
-    if (behind()) {
-        writing_ = true;
-        Patience none{.until = Clock::now()};
-        flush(lock, nullptr, none);
-        stop_writing();
-    }
+    if (behind()) write_what_was_left(lock);
     if (std::exchange(reading_, true)) return false;
     lock.unlock();
     receive();

@@ -5,7 +5,7 @@
 // same way whoever writes takes along the small requests that others left meanwhile. While no call is waiting, the caretaker
 // reads.
 //
-// Of the core's locks a thread takes at most one of each line, and in this order:
+// Of the core's locks a thread holds at most one of each line at a time, and takes them in this order:
 //     EventChannel::interests_lock_, which is held during calls to the server
 //     that of a ticket, of all handles (handles.cpp), or of all connections
 //     a connection's lock_
@@ -35,6 +35,7 @@ struct Patience {
     const TicketWatch *watch = nullptr;
     Clock::time_point since = Clock::now(); // the server isn't to blame for any silence before
     bool asked = false;                     // what it has to answer has reached its host
+    bool extended = false;                  // by as much as the thread came late to its last look
     Clock::time_point next_look = std::min(until, idle_seconds < 1 ? never : since + between_looks());
 
     Clock::duration between_looks() const { return Clock::duration(std::chrono::seconds(idle_seconds)) / 8; }
@@ -80,10 +81,10 @@ public:
         std::int32_t total_seconds = 0; // below 1: none
         std::int32_t idle_seconds = 0;
         const TessaryNBTicket *ticket = nullptr;
+        bool late = false; // it only tells the server something: better late than never, and no wait until the server takes it
     };
     std::int32_t call(const protocol::Call &call, const Limits &limits, HeapBlock &reply);
-    // One way. With may_leave it doesn't wait until the server takes it.
-    std::int32_t push(const protocol::Call &call, const Limits &limits, bool may_leave);
+    std::int32_t push(const protocol::Call &call, const Limits &limits); // one way
     std::int32_t report(std::int32_t channel, const protocol::Event &event, Clock::time_point until);
 
     // While this is set, an event in clear can't be the server's, and ends the connection.
@@ -114,6 +115,7 @@ private:
     // With the lock held, which they release while they work; the last one for good.
     std::int32_t send(Lock &lock, Message &message, Patience &patience, bool may_leave);
     std::int32_t flush(Lock &lock, Message *message, Patience &patience);
+    void write_what_was_left(Lock &lock);
     std::int32_t wait_for_reply(Lock lock, Caller &caller, Patience &patience);
 
     // With the lock held.

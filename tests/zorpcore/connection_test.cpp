@@ -392,23 +392,30 @@ TEST(SlowServer, StillGetsWhatWasGivenUpHalfway)
     const std::string text(32 << 20, 'x');
     const std::vector<Value> large{Value::of(std::string_view(text))};
     EXPECT_EQ(call(server.uid, "pushed", large, {.total = 1, .one_way = true}).code, ZORPCORE_NO_REPLY);
-    Background cancelled(
-        [&](TessaryNBTicket *ticket) { return call(server.uid, "never begun", large, {.ticket = ticket}).code; });
+    const auto tell = [&](const char *name, int32 bulk, const char *fingerprint = nullptr, TessaryNBTicket *ticket = nullptr) {
+        return trpc_call(server.uid, name, nullptr, 0, nullptr, nullptr, 20, 0, 0, 5, 0, bulk, fingerprint, ticket, "");
+    };
+    Background cancelled([&](TessaryNBTicket *ticket) {
+        const int32 code = call(server.uid, "never begun", large, {.ticket = ticket}).code;
+        // What a server only has to be told reaches it all the same, and isn't waited for.
+        EXPECT_EQ(tell("withdrawn", ZORPCORE_AWAITED, nullptr, ticket), ZORPCORE_CANCELLED);
+        EXPECT_EQ(tell("closed", ZORPCORE_UNLESS_SILENT, "match", ticket), ZORPCORE_CANCELLED);
+        return code;
+    });
     std::this_thread::sleep_for(50ms);
     nb_cancel(&cancelled.ticket);
     EXPECT_EQ(cancelled.code(), ZORPCORE_CANCELLED);
-    // What the core itself has to tell a server doesn't wait for it.
-    EXPECT_EQ(trpc_call(server.uid, "told", nullptr, 0, nullptr, nullptr, 20, 0, 0, 5, 0, ZORPCORE_PUSHED, nullptr, nullptr, ""),
-              ZORPCORE_ONE_WAY);
+    EXPECT_EQ(tell("told", ZORPCORE_PUSHED), ZORPCORE_ONE_WAY);
 
     const auto heard = [&] {
         const Bytes payload = server.hear(Kind::call);
         return std::string(protocol::Call::read(payload)->name) + (payload.size() > text.size() ? ", whole" : "");
     };
-    EXPECT_EQ(heard(), "pushed, whole");
-    EXPECT_EQ(heard(), "told");
     auto waiting = std::async(std::launch::async, [&] { return call(server.uid, "next").code; });
-    EXPECT_EQ(heard(), "next");
+    std::vector<std::string> all;
+    do all.push_back(heard());
+    while (all.back() != "next");
+    EXPECT_THAT(all, ElementsAre("pushed, whole", "withdrawn", "closed", "told", "next"));
     server.say(Kind::reply, server.call, [](Writer &to) { to.number(5); });
     EXPECT_EQ(waiting.get(), 5);
 }

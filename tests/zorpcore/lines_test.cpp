@@ -213,6 +213,19 @@ TEST(StoppedProcess, LosesNoAnswer)
     tessary_trpc_io_disconnect(uid);
 }
 
+TEST(StoppedProcess, LosesNoAnswerThatWaitedForRoom)
+{
+    Puppet server;
+    Calls callers;
+    auto waiting = callers.start(server.uid, "waiting", 10, {.total = 1});
+    server.hear(Kind::call);
+    std::this_thread::sleep_for(50ms); // until it is the one that reads
+    callers.stand_still();
+    server.say(Kind::alive, 0, [](zorpcore::Writer &to) { to.raw(zorpcore::Bytes(16 << 20)); });
+    answer(server, server.call);
+    EXPECT_EQ(waiting.get(), 5);
+}
+
 TEST(StoppedProcess, GoesOnSending)
 {
     Puppet server;
