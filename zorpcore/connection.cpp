@@ -141,7 +141,7 @@ struct Connection::Caller {
     enum News : std::uint32_t { answered = 1, to_read = 2, cancelled = 4, progressed = 8 };
 
     std::uint32_t number = 0;
-    bool late = false; // see Limits
+    bool notice = false; // see Limits
     Doorbell bell;
     bool waits = false; // and may be asked to read
     bool reads = false;
@@ -171,8 +171,8 @@ struct Connection::Message {
     const Kind kind;
     Bytes head;
     const View body;
-    bool late = false;  // see Limits
-    bool begun = false; // some of it has gone out, or it was left to the writing thread
+    bool notice = false; // see Limits
+    bool begun = false;  // some of it has gone out, or it was left to the writing thread
 };
 
 // --- Set-up and end
@@ -308,12 +308,12 @@ void Connection::lose(const char *reason)
 std::int32_t Connection::call(const protocol::Call &call, const Limits &limits, HeapBlock &reply)
 {
     Caller caller;
-    caller.late = limits.late;
+    caller.notice = limits.notice;
     const TicketWatch watch(limits.ticket, [&] { cancel(&caller); });
     Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
     Message message(Kind::call, call, call.request);
     if (message.too_long()) return ZORPCORE_MALFORMED;
-    message.late = limits.late;
+    message.notice = limits.notice;
 
     Lock lock = enter();
     if (lost_) return ZORPCORE_NO_CONNECTION;
@@ -334,9 +334,9 @@ std::int32_t Connection::push(const protocol::Call &call, const Limits &limits)
     Patience patience{.until = in_seconds(limits.total_seconds), .idle_seconds = limits.idle_seconds, .watch = &watch};
     Message message(Kind::call, call, call.request);
     if (message.too_long()) return ZORPCORE_MALFORMED;
-    message.late = limits.late;
+    message.notice = limits.notice;
     Lock lock(lock_);
-    return send(lock, message, patience, limits.late);
+    return send(lock, message, patience, limits.notice);
 }
 
 std::int32_t Connection::wait_for_reply(Lock lock, Caller &caller, Patience &patience)
@@ -375,12 +375,12 @@ std::int32_t Connection::wait_for_reply(Lock lock, Caller &caller, Patience &pat
 // A request that hasn't gone out by now never will. The reply to any other is dropped when it comes.
 std::int32_t Connection::give_up(const Caller &caller, bool begun, std::int32_t code)
 {
-    if (begun && (caller.late || !take_back(caller.number))) {
+    if (begun && (caller.notice || !take_back(caller.number))) {
         callers_[caller.number] = nullptr;
         return code;
     }
     callers_.erase(caller.number);
-    return code == ZORPCORE_NO_REPLY && !caller.late ? ZORPCORE_NOT_SENT : code;
+    return code == ZORPCORE_NO_REPLY && !caller.notice ? ZORPCORE_NOT_SENT : code;
 }
 
 // Others read meanwhile: the work may take long, or call over this connection. Gives the caller's next news.
@@ -476,7 +476,7 @@ void Connection::catch_up()
 // Sends the message, or leaves it to whoever writes next.
 std::int32_t Connection::send(Lock &lock, Message &message, Patience &patience, bool may_leave)
 {
-    if (may_leave && !lost_ && (writing_ || message.late) && leave(message)) {
+    if (may_leave && !lost_ && (writing_ || message.notice) && leave(message)) {
         if (!writing_) write_what_was_left(lock);
         return 0;
     }

@@ -81,7 +81,7 @@ public:
         std::int32_t total_seconds = 0; // below 1: none
         std::int32_t idle_seconds = 0;
         const TessaryNBTicket *ticket = nullptr;
-        bool late = false; // it only tells the server something: better late than never, and no wait until the server takes it
+        bool notice = false; // the server only has to be told: better late than never, and nobody waits until it takes it
     };
     std::int32_t call(const protocol::Call &call, const Limits &limits, HeapBlock &reply);
     std::int32_t push(const protocol::Call &call, const Limits &limits); // one way

@@ -208,7 +208,7 @@ private:
             held.unlock();
             {
                 Lock work(ticket->lock);
-                if (ticket->started)
+                if (ticket->started) // it comes again for callbacks that mustn't hold up its work
                     ticket->make_callbacks(work);
                 else
                     ticket->run(work);
@@ -323,7 +323,7 @@ void Ticket::advance(int32 count_increment, float32 percent, bool aside)
     const int64 count = int64{progress.count} + count_increment;
     progress = {static_cast<int32>(std::clamp<int64>(count, Count::min(), Count::max())), percent};
     changed.notify_all();
-    if (aside && !calling_back && workers.take(shared_from_this())) return;
+    if (aside && !calling_back && workers.take(shared_from_this())) return; // without a thread for them they are made here
     make_callbacks(held);
 }
 
