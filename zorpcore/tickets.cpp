@@ -77,7 +77,8 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     Progress last_callback;
     Callback on_completion;
     Callback on_completion_too;
-    bool calling_back = false;
+    bool calling_back = false; // a thread is at it, or about to be
+    bool calls_back_aside = false;
     TicketWatch *watches = nullptr;
     std::shared_ptr<void> left;
 
@@ -86,7 +87,8 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     bool over() const;
     bool wait(Lock &held);
     void release();
-    void advance(int32 count_increment, float32 percent, bool aside = false);
+    void advance(int32 count_increment, float32 percent);
+    void call_back(Lock &held);
     Callback next_callback();
     void make_callbacks(Lock &held);
     void wake_watches() const;
@@ -208,7 +210,7 @@ private:
             held.unlock();
             {
                 Lock work(ticket->lock);
-                if (ticket->started) // it comes again for callbacks that mustn't hold up its work
+                if (ticket->started) // it comes again for callbacks that mustn't hold up the thread that brings them about
                     ticket->make_callbacks(work);
                 else
                     ticket->run(work);
@@ -271,7 +273,7 @@ int32 call_back(const TessaryNBTicket *record, Callback Ticket::*when, Callback 
         ticket->callback_steps = steps;
         ticket->last_callback = {};
     }
-    ticket->make_callbacks(held);
+    ticket->call_back(held);
     return done;
 }
 
@@ -289,7 +291,7 @@ void Ticket::run(Lock &held)
     held.lock();
     result = value;
     returned = true;
-    make_callbacks(held);
+    if (!std::exchange(calling_back, true)) make_callbacks(held);
 }
 
 void Ticket::hand_over()
@@ -315,7 +317,7 @@ void Ticket::release()
     tickets.remove(id);
 }
 
-void Ticket::advance(int32 count_increment, float32 percent, bool aside)
+void Ticket::advance(int32 count_increment, float32 percent)
 {
     Lock held(lock);
     if (cancelled || returned) return;
@@ -323,7 +325,15 @@ void Ticket::advance(int32 count_increment, float32 percent, bool aside)
     const int64 count = int64{progress.count} + count_increment;
     progress = {static_cast<int32>(std::clamp<int64>(count, Count::min(), Count::max())), percent};
     changed.notify_all();
-    if (aside && !calling_back && workers.take(shared_from_this())) return; // without a thread for them they are made here
+    call_back(held);
+}
+
+// One callback runs at a time. A thread that finds another one at it leaves its own to that one, so that nobody waits here,
+// and a callback may use its ticket freely.
+void Ticket::call_back(Lock &held)
+{
+    if (std::exchange(calling_back, true)) return;
+    if (calls_back_aside && workers.take(shared_from_this())) return; // without a thread for them they are made here
     make_callbacks(held);
 }
 
@@ -340,12 +350,8 @@ Callback Ticket::next_callback()
     return {};
 }
 
-// One callback runs at a time. A thread that finds another one at it leaves its own to that one, so that nobody waits here,
-// and a callback may use its ticket freely.
 void Ticket::make_callbacks(Lock &held)
 {
-    if (calling_back) return;
-    calling_back = true;
     for (Callback next = next_callback(); next.function; next = next_callback()) {
         held.unlock();
         {
@@ -540,12 +546,13 @@ int32 nb_update_progress(TessaryNBTicket *record, int32 count_increment, float32
     return ticket->cancelled;
 }
 
-int32 nb_count_aside(TessaryNBTicket *record)
+int32 nb_call_back_aside(TessaryNBTicket *record)
 {
     const auto ticket = find(record);
     if (!ticket) return failed;
-    ticket->advance(1, 0, true);
-    return ticket->cancelled;
+    const Lock held(ticket->lock);
+    ticket->calls_back_aside = true;
+    return done;
 }
 
 int32 nb_wait_for_callback(TessaryNBTicket *record)

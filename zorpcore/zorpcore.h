@@ -130,10 +130,10 @@ int32 nb_register_callback(TessaryNBTicket *ticket, void (*callback)(char *state
 int32 nb_register_aux_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state);
 int32 nb_register_progress_callback(TessaryNBTicket *ticket, void (*callback)(char *state), void *state, int32 count_step,
                                     float32 percent_step);
-/* For a call that others wait for, perhaps in its own progress callback. The first raises the count by 1 and has the callback run
- * on another thread, so that the call goes on. The second waits until no callback runs; once the ticket is cancelled, none begins
- * before the call's end. */
-int32 nb_count_aside(TessaryNBTicket *ticket); /* 1: cancelled */
+/* For a call that others wait for, perhaps in its own callback. After the first its callbacks run on a thread of their own, so
+ * that the call goes on, and so does a thread that registers one when it is due already. The second waits until no callback runs;
+ * once the ticket is cancelled, none begins before the call's end. */
+int32 nb_call_back_aside(TessaryNBTicket *ticket);
 int32 nb_wait_for_callback(TessaryNBTicket *ticket);
 /* How many tickets run calls on the handle, less the caller's own; never below 0. */
 int32 nb_server_handle_in_use(TessaryServerHandle *handle, int32 own_tickets);

@@ -120,7 +120,7 @@ TessaryResult stay_connected(Connecting &connecting)
                     connecting.settings.port);
         DEBUG_TRACE("init_connect: tshx:fubar == %p:%d\n", traced, read(record->fubar));
         const auto begin = std::chrono::steady_clock::now();
-        if (nb_count_aside(connecting.ticket) == 1) break;
+        if (nb_update_progress(connecting.ticket, 1, 0) == 1) break;
         waiter.wait_for_signal();
         connecting.short_lives = std::chrono::steady_clock::now() - begin < short_life ? connecting.short_lives + 1 : 0;
         if (nb_check_canceled_oneshot(connecting.ticket)) break;
@@ -169,13 +169,16 @@ TessaryResult keep_connected(Connecting connecting)
     const TessaryResult closed = end_kept_connection(handle, connecting.ticket);
     if (failed(closed)) return closed; // the application can still disconnect it
     DEBUG_TRACE("init_connect: auto_reconnect: FINAL: freeing server handle (%p)...\n", static_cast<void *>(handle));
-    write(*connecting.handle_out, nullptr);
+    // Since a disconnect in the ticket's callback the variable may have been given to another connect.
+    TessaryServerHandle *own = handle;
+    std::atomic_ref(*connecting.handle_out).compare_exchange_strong(own, nullptr);
     return ended;
 }
 
 TessaryResult init_connect(ConnectSettings settings, TessaryServerHandle *handle, TessaryServerHandle **handle_out,
                            TessaryNBTicket *ticket)
 {
+    if (settings.auto_reconnect) nb_call_back_aside(ticket);
     if (!settings.hostname || ::strnlen(settings.hostname, longest_hostname + 1) > longest_hostname) {
         tessary_trace1(__FILE__, __LINE__, "init_connect: ERROR!!! hostname is NULL or too long!...\n");
         return TESSARY_RESULT_BAD_PARAM;

@@ -65,7 +65,12 @@ ZORP_BEGIN
  * connection has been made, and max_tries holds for each time. So a progress callback on that ticket, with a count step of 1, can
  * open your sessions at first, and later see whether they have lasted and open anew what the server has lost. The connection is
  * kept up while it runs. When it breaks meanwhile, the callback's calls wait like any others, and the callback comes again after
- * it has returned: once, even for several reconnections.
+ * it has returned: once, even for several reconnections. The ticket's callbacks run on threads of the library, also when they are
+ * due by the time that you register them, so they may wait for your main loop.
+ *
+ * A disconnect in such a callback only begins the connect's end. The texts, the variable and what the callback uses have to stay
+ * until the ticket has ended, and then that still wants its NB_destroy. Another connect may take the same variable meanwhile, on a
+ * ticket of its own.
  *
  * The call ends with
  *
@@ -73,9 +78,9 @@ ZORP_BEGIN
  *     -102      when max_tries have run out
  *     the server's refusal, when it doesn't take the user (back)
  *
- * *server_handle is NULL then, and calls on the old handle get -12 until the ticket is destroyed, which releases it. But if
- * another call is running on the handle at that moment, the result is TESSARY_RESULT_BUSY in place of the reason, and the
- * handle stays and still wants its INIT_disconnect. */
+ * *server_handle is NULL then, unless it holds another connect's handle, and calls on the old handle get -12 until the ticket is
+ * destroyed, which releases it. But if another call is running on the handle at that moment, the result is TESSARY_RESULT_BUSY in
+ * place of the reason, and the handle stays and still wants its INIT_disconnect. */
 ZORP_CLIENT TessaryResult INIT_connect(
     const char *hostname,
     const char *username,

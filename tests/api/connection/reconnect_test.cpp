@@ -71,7 +71,7 @@ public:
     TessaryServerHandle **variable() { return &handle_; }
     TessaryServerHandle *handle() { return std::atomic_ref(handle_).load(); }
     bool comes() { return nb_wait_for_progress(&ticket, 1, 0, 0) == 0; } // once more since the last time
-    bool has_come_again() // also if that was before the call
+    bool has_come_again()                                                // also if that was before the call
     {
         return comes_true([this] {
             int32 count = 0;
@@ -345,7 +345,65 @@ TEST_F(Reconnections, EndFromTheirOwnProgressCallback)
     EXPECT_TRUE(nobody_is_left());
 }
 
-// It may wait for whatever needs the next connection: its own calls, calls in their callbacks, and a lock that is held during one.
+TEST_F(Reconnections, LeaveTheVariableToAConnectThatTheirCallbackStarts)
+{
+    struct Change {
+        Kept &first;
+        Connect settings;
+        Ticket second{};
+        std::atomic<bool> has_begun = false;
+    };
+    Kept kept(usual());
+    ASSERT_TRUE(kept.comes());
+    Change change{kept, usual()};
+    change.settings.auto_reconnect = 1;
+    NB_registerProgressCallback(&kept.ticket, 0, 1, &change, [](char *state) {
+        auto &change = *reinterpret_cast<Change *>(state);
+        if (change.has_begun) return; // it comes once more after the end
+        EXPECT_EQ(INIT_disconnect(change.first.handle(), nullptr), TESSARY_RESULT_OK);
+        *change.first.variable() = nullptr;
+        EXPECT_EQ(change.settings(change.first.variable(), change.second), TESSARY_RESULT_OK);
+        EXPECT_EQ(INIT_waitForServerReady(change.first.variable(), change.second, nullptr), TESSARY_RESULT_OK);
+        change.has_begun = true;
+    });
+    EXPECT_EQ(kept.end(), TESSARY_RESULT_OK);
+    EXPECT_TRUE(change.has_begun);
+    EXPECT_EQ(INIT_serverIsReady(kept.handle(), nullptr), TESSARY_RESULT_OK);
+    NB_destroy(&kept.ticket);
+    EXPECT_EQ(INIT_disconnect(kept.handle(), nullptr), TESSARY_RESULT_OK);
+}
+
+// The thread may be the application's main loop, for which the callback waits.
+TEST_F(Reconnections, CallBackBesideTheThreadThatRegistersLate)
+{
+    struct Loop {
+        std::binary_semaphore turns{0};
+        std::atomic<int> callbacks = 0;
+    };
+    const auto wait_for_turn = [](char *state) {
+        auto &loop = *reinterpret_cast<Loop *>(state);
+        EXPECT_TRUE(loop.turns.try_acquire_for(20s));
+        ++loop.callbacks;
+    };
+    Connect refused = usual();
+    refused.password = "wrong";
+    for (const Connect &settings : {usual(), refused}) { // it is due with the connection, or after the end
+        Loop loop;
+        Kept kept(settings);
+        if (settings.password == refused.password)
+            EXPECT_EQ(kept.end(), TESSARY_RESULT_ACCESS_DENIED);
+        else
+            ASSERT_TRUE(kept.comes());
+        NB_registerProgressCallback(&kept.ticket, 0, 1, &loop, wait_for_turn);
+        EXPECT_EQ(loop.callbacks, 0);
+        loop.turns.release(2);
+        NB_cancel_block_destroy(&kept.ticket);
+        EXPECT_GE(loop.callbacks, 1);
+    }
+}
+
+// It may wait for whatever needs the next connection: its own calls, calls in their callbacks, and a lock that is held during
+// one.
 TEST_F(Reconnections, DoNotWaitForTheirProgressCallback)
 {
     struct Lost {
