@@ -8,9 +8,10 @@
 #include "api/jobs/server_mask.h"
 #include "api/jobs/single_job.h"
 #include "api/shared/features.h"
-#include "api/shared/results.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "services/call.h"
+#include "services/waiting.h"
 
 using namespace zorp10;
 
@@ -50,61 +51,122 @@ void deliver_initial(const JobSubscription &subscription, char *job_id, TessaryA
     subscription.subscriber.deliver(event);
 }
 
-struct Page {
-    std::array<std::array<char, job_id_size>, page_size> buffers;
-    std::array<char *, page_size> ids;
-    int32 count = 0;
-    OwnedArray<TessaryAttributes *> lists{&count};
-    std::string first_id{};
+// It stays where it is, since the attributes are counted by its own count.
+class Page {
+public:
+    Page() = default;
+    Page(const Page &) = delete;
 
-    // False after a failure, without a job, and when it begins with the same job as the page before. A server that repeats itself
-    // would keep the list going for as many jobs as it has claimed, and no cancel stops that.
-    bool read(TessarySessionHandle *jobs, int32 skip)
+    // A failure leaves it without a job. So does a page that begins with the same job as the one before: a server that repeats
+    // itself would keep the list going for as many jobs as it has claimed, and no cancel stops that.
+    TessaryResult read(TessarySessionHandle *jobs, int64 skip)
     {
-        buffers.fill({"XXX"}); // the call trace shows them after a failure too
-        std::ranges::transform(buffers, ids.begin(), [](auto &buffer) { return buffer.data(); });
-        TessaryAttributes ***const attributes = lists.out();
-        count = page_size;
-        if (failed(JOBM_getJobListWithAttributes(jobs, skip, page_size, ids.data(), attributes, &count, nullptr))) return false;
-        return count > 0 && (std::exchange(first_id, ids[0]) != ids[0] || skip == 0);
+        buffers_.fill({"XXX"}); // the call trace shows them after a failure too
+        std::ranges::transform(buffers_, ids_.begin(), [](auto &buffer) { return buffer.data(); });
+        TessaryAttributes ***const attributes = lists_.out(); // releases as many as the count still says
+        count_ = page_size;
+        const TessaryResult result =
+            JOBM_getJobListWithAttributes(jobs, static_cast<int32>(skip), page_size, ids_.data(), attributes, &count_, nullptr);
+        has_jobs_ = !failed(result) && count_ > 0 && (std::exchange(first_id_, ids_[0]) != ids_[0] || skip == 0);
+        return result;
     }
+
+    int32 count() const { return has_jobs_ ? count_ : 0; } // as the server says
+    std::span<char *const> ids() const { return elements(ids_.data(), std::min(count(), page_size)); }
+    TessaryAttributes *attributes_of(std::size_t job) const { return job < lists_.size() ? lists_[job] : nullptr; }
+
+private:
+    std::array<std::array<char, job_id_size>, page_size> buffers_;
+    std::array<char *, page_size> ids_;
+    int32 count_ = 0;
+    OwnedArray<TessaryAttributes *> lists_{&count_};
+    std::string first_id_;
+    bool has_jobs_ = false;
 };
 
 void deliver_page(JobSubscription &subscription, const Page &page)
 {
-    const auto listed = elements(page.ids.data(), std::min(page.count, page_size));
-    if (const int32 connection = read(subscription.server->uid); connection != subscription.list.locked_over)
-        for (const char *const id : listed) subscription.list.resumed_over[id] = connection;
-    for (std::size_t i = 0; i < listed.size(); ++i)
-        deliver_initial(subscription, listed[i], i < page.lists.size() ? page.lists[i] : nullptr);
+    InitialList &list = subscription.list;
+    const int32 connection = read(subscription.server->uid);
+    for (std::size_t i = 0; i < page.ids().size(); ++i) {
+        char *const id = page.ids()[i];
+        if (!list.shown.insert(id).second) continue; // by an earlier attempt
+        if (connection != list.locked_over) list.resumed_over[id] = connection;
+        deliver_initial(subscription, id, page.attributes_of(i));
+    }
 }
 
-// A failure only ends the list early. An outage between two calls is waited out like one during a call: the session outlives it,
-// and would keep the list locked.
-void deliver_present_jobs(JobSubscription &subscription)
+// A silent server, one that is going down and a lost connection have kept something back.
+constexpr bool may_come_later(TessaryResult result) { return is_out_of_reach(result) || result == TESSARY_RESULT_INVALID_HANDLE; }
+
+// Of one subscription at its list. Without them the jobs that a failure has kept back would be missing for good.
+class Attempts {
+public:
+    explicit Attempts(TessaryNBTicket *ticket) : ticket_(ticket) {}
+
+    bool remain() const { return left_ > 0 && !nb_is_canceled(ticket_); }
+    bool take_after(TessaryResult failure)
+    {
+        if (!may_come_later(failure) || !remain()) return false;
+        --left_;
+        if (failure == TESSARY_RESULT_INVALID_HANDLE) pause(1, ticket_); // the server's connections may go next
+        return !nb_is_canceled(ticket_);
+    }
+
+private:
+    TessaryNBTicket *const ticket_;
+    int left_ = 4;
+};
+
+class ListLock {
+public:
+    explicit ListLock(TessarySessionHandle *jobs) : jobs_(jobs), result_(JOBM_lockJobList(jobs, nullptr)) {}
+    ~ListLock()
+    {
+        const CallTerms at_the_end(jobs_->server_handle, {.unless_silent = true});
+        JOBM_unlockJobList(jobs_, nullptr);
+    }
+    ListLock(const ListLock &) = delete;
+
+    TessaryResult result() const { return result_; }
+
+private:
+    TessarySessionHandle *const jobs_;
+    const TessaryResult result_;
+};
+
+// Leaves out what an earlier attempt has shown.
+TessaryResult deliver_list(JobSubscription &subscription, Attempts &attempts)
+{
+    Session jobs(subscription.server, JOBM_openSession, JOBM_closeSession);
+    if (failed(jobs.result())) return jobs.result();
+    InitialList &list = subscription.list;
+    if (list.shown.empty()) list.locked_over = read(subscription.server->uid);
+    const ListLock lock(jobs);
+    if (may_come_later(lock.result())) return lock.result(); // a server that refuses to lock has the list all the same
+
+    int32 count = 0;
+    Page page;
+    TessaryResult result = JOBM_getNumJobs(jobs, &count, nullptr);
+    for (int64 skip = 0; !failed(result) && skip < count; skip += page.count()) {
+        result = page.read(jobs, skip);
+        // A list from before a reconnection has jobs that may be gone. While none is shown, another list can take its place.
+        const bool is_old = read(subscription.server->uid) != list.locked_over;
+        if (list.shown.empty() && is_old && attempts.remain()) return TESSARY_RESULT_CONNECTION_FAILED;
+
+        while (skip > 0 && is_out_of_reach(result) && attempts.take_after(result)) result = page.read(jobs, skip);
+        if (page.count() == 0) break;
+        deliver_page(subscription, page);
+    }
+    return result;
+}
+
+// An outage between two calls is waited out like one during a call: the session outlives it, and would keep the list locked.
+void deliver_present_jobs(JobSubscription &subscription, TessaryNBTicket *ticket)
 {
     const CallTerms terms(subscription.server, {.insists = true});
-    for (int attempts_left = 4;; --attempts_left) {
-        Session jobs(subscription.server, JOBM_openSession, JOBM_closeSession);
-        if (failed(jobs.result())) return;
-        subscription.list.locked_over = read(subscription.server->uid);
-        JOBM_lockJobList(jobs, nullptr);
-        int32 count = 0;
-        Page page;
-        bool has_more = !failed(JOBM_getNumJobs(jobs, &count, nullptr)) && count > 0 && page.read(jobs, 0);
-        // A list from before a reconnection has jobs that may be gone, and the server may have lost its session. While no job is
-        // shown, another list can take its place.
-        if (read(subscription.server->uid) != subscription.list.locked_over && attempts_left > 0) continue;
-
-        for (int64 delivered = 0; has_more;) {
-            deliver_page(subscription, page);
-            delivered += page.count;
-            has_more = delivered < count && page.read(jobs, static_cast<int32>(delivered));
-        }
-        const CallTerms at_the_end(subscription.server, {.unless_silent = true});
-        JOBM_unlockJobList(jobs, nullptr);
-        return;
-    }
+    Attempts attempts(ticket);
+    while (attempts.take_after(deliver_list(subscription, attempts))) continue;
 }
 
 // On every way out, before the mask and the interests go. Detaching waits for a callback, so none may be held back then.
@@ -128,12 +190,12 @@ TessaryResult follow_jobs(TessarySessionHandle *session, const Wishes &wishes, c
     JobSubscription subscription{.server = server,
                                  .session_id = session->session_id,
                                  .subscriber = subscriber,
-                                 .coalesces = can_coalesce(server) && wishes.coalesce,
                                  .filter = wishes.filter,
                                  .every_deletion = wishes.every_deletion};
     subscription.subscriber.count().expect_listening();
 
     EventInterest interest(server, trpc_callback_JOBM_getEvents, &subscription, ticket);
+    subscription.coalesces = can_coalesce(server) && wishes.coalesce;
     ServerMask mask(session);
     const Detachment at_the_end{subscription.hold_back, interest}; // before the callback is attached
     if (!wishes.initialize) interest.attach();                     // so that no event is missed
@@ -146,7 +208,7 @@ TessaryResult follow_jobs(TessarySessionHandle *session, const Wishes &wishes, c
         // The list makes up for all earlier events. They may have been sent for another subscription that has ended meanwhile,
         // and with it what followed them: behind the list they would be old news that nothing corrects.
         interest.attach();
-        deliver_present_jobs(subscription);
+        deliver_present_jobs(subscription, ticket);
         deliver_initial(subscription, nullptr, nullptr);
     }
     subscription.hold_back.give();

@@ -20,12 +20,10 @@ std::optional<int32> number_of(const char *job_id)
     return dot == std::string_view::npos ? std::nullopt : leading_number<int32>(job_id + dot + 1);
 }
 
-// A list that can't be read holds no job. But a job mustn't pass for missing because there was no memory to look for it.
-OwnedArray<char *> jobs_to_search(TessarySessionHandle *session)
+// A list that the server refuses holds no job. But one mustn't pass for missing because nothing is known of it.
+TessaryResult list_for_search(TessarySessionHandle *session, OwnedArray<char *> &ids)
 {
-    OwnedArray<char *> ids;
-    if (JOBM_getAllJobs(session, ids.out(), ids.count_out(), nullptr) == TESSARY_RESULT_SYSTEM_ERROR) throw std::bad_alloc();
-    return ids;
+    return failure_if_unknown(JOBM_getAllJobs(session, ids.out(), ids.count_out(), nullptr));
 }
 
 } // namespace
@@ -65,7 +63,8 @@ TessaryResult trpc_blocking_JOBM_findJobByNumber(TessarySessionHandle *session, 
 {
     if (job_number < 0 || !JobID) return TESSARY_RESULT_BAD_PARAM;
     clear(JobID);
-    const OwnedArray<char *> ids = jobs_to_search(session);
+    OwnedArray<char *> ids;
+    if (const TessaryResult listed = list_for_search(session, ids); failed(listed)) return listed;
     const char *last = nullptr;
     for (const char *const id : ids)
         if (number_of(id) == job_number) last = id;
@@ -78,7 +77,8 @@ TessaryResult trpc_blocking_JOBM_findJobsByNumber(TessarySessionHandle *session,
 {
     if (!found_IDs || !n_found || (!job_numbers && n_jobnums > 0)) return TESSARY_RESULT_BAD_PARAM;
     clear(found_IDs, n_found);
-    const OwnedArray<char *> ids = jobs_to_search(session);
+    OwnedArray<char *> ids;
+    if (const TessaryResult listed = list_for_search(session, ids); failed(listed)) return listed;
     std::unordered_map<int32, const char *> first_with;
     for (const char *const id : ids)
         if (const auto number = number_of(id)) first_with.emplace(*number, id);

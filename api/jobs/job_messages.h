@@ -4,6 +4,8 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <set>
+#include <string>
 
 #include <zorp10/jobm.h>
 
@@ -63,6 +65,7 @@ private:
 struct InitialList {
     int32 locked_over = 0;                                    // 0: there is no list
     std::map<std::string, int32, std::less<>> resumed_over{}; // the jobs that were read after a reconnection
+    std::set<std::string> shown{};
 
     bool makes_up_for(const zorpcore_event &message, std::string_view job_id) const
     {

@@ -310,8 +310,7 @@ ZORP_CLIENT TessaryResult JOBM_getAllJobs(
 /* A job's number is the one behind the last '.' of its ID. Of several jobs with the number this gives the last. A negative
  * number gives -1.
  *
- * Both lookups read the whole list each time. They answer TESSARY_RESULT_JOB_NOT_FOUND also when that couldn't be read, unless
- * it failed with -3, so this is no proof that a job is gone. */
+ * Both lookups read the whole list each time. They answer TESSARY_RESULT_JOB_NOT_FOUND also when the server refuses the list. */
 ZORP_CLIENT TessaryResult JOBM_findJobByNumber(
     TessarySessionHandle *session,
     int32 job_number,
@@ -355,11 +354,14 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
 /* --- Job events. To keep a list of your own up to date, subscribe instead of polling. nb.h tells how a subscription runs and
  * ends. Without a ticket these never return; keep the session open until the end.
  *
- * With initialize the present jobs come first, on the ticket's thread, and then an event without a job ID. That comes also
- * when the list couldn't be read to its end, and a cancel doesn't cut the list short. Until then all events of the connection
- * wait, so the callback mustn't wait for one. Changes follow on the connection's event thread; the first may tell what the
- * list has shown already. The list waits for a connection that is being re-established, and takes the place of what came before.
- * Once its first job has come, a reconnection brings no new list, and what changes while the connection is lost is missed.
+ * With initialize the present jobs come first, on the ticket's thread, and then an event without a job ID. Until then all events
+ * of the connection wait, so the callback mustn't wait for one. Changes follow on the connection's event thread; the first may
+ * tell what the list has shown already. A cancel doesn't cut the list short.
+ *
+ * The list waits for a connection that is being re-established, and takes the place of what came before. When the server keeps
+ * silent or restarts, what is missing is asked for again, up to four times in all. Only after that, or when the server refuses
+ * the list, does the event without a job ID come though jobs are missing. Once the first job has come, what changes while the
+ * connection is lost is missed.
  *
  * The ticket's count becomes 1 when the subscription is live: wait for that (NB_waitForProgress) before you cause an event
  * that you mustn't miss. Each change that is delivered adds 1, also with a NULL callback. A subscription that the server has

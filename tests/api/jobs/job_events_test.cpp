@@ -396,6 +396,36 @@ TEST_F(JobSubscription, AnOutageBetweenTwoCallsNeitherCutsTheListShortNorLeavesI
     }
 }
 
+// A server keeps silent for a while, or loses its sessions a moment before its connections.
+TEST_F(JobSubscription, WhatASilentServerKeepsBackIsAskedForAgain)
+{
+    for (int i = 0; i < 20; ++i) server.jobs.add();
+    INIT_setIdleTimeout(handle, 1, nullptr);
+    const Bend silent{.silent = true, .times = 1};
+    const Bend without_sessions{.answer = Answer::result(TESSARY_RESULT_INVALID_HANDLE), .times = 1};
+    const struct {
+        const char *call;
+        Bend bend;
+        int after;
+    } cases[] = {{"JOBM_openSession", silent, 0},
+                 {"JOBM_lockJobList", silent, 0},
+                 {"JOBM_getNumJobs", without_sessions, 0},
+                 {"JOBM_getJobListWithAttributes", silent, 0},
+                 {"JOBM_getJobListWithAttributes", silent, 1},
+                 {"JOBM_getJobListWithAttributes", without_sessions, 1}};
+    for (auto [call, bend, after] : cases) {
+        bend.after = after;
+        server.bend(call, bend);
+        Following following(jobs, {.initialize = true});
+        std::vector<std::string> listed;
+        for (const Seen &event : following.events.all())
+            if (event.id) listed.push_back(*event.id);
+        EXPECT_THAT(listed, ElementsAreArray(server.jobs.ids())) << call << " " << after;
+        server.straighten(call);
+    }
+    server.sessions().close_all(); // the silent open's too
+}
+
 TEST(JobSubscriptionUnderFaults, EndsWithItsCancelWhateverHasBecomeOfTheServer)
 {
     sweep(restarts + Faults{Fault::gone}, {.automatic = true}, [](Round &round) {

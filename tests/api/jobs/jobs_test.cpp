@@ -160,6 +160,8 @@ TEST_F(Jobs, AreFoundByTheNumberBehindTheirLastDot)
 
     server.bend("JOBM_getJobList", {.answer = Answer::result(TESSARY_RESULT_ACCESS_DENIED)});
     EXPECT_EQ(find(12), "-50");
+    server.bend("JOBM_getJobList", {.answer = Answer::result(TESSARY_RESULT_INVALID_HANDLE)});
+    EXPECT_EQ(find(12), "-12") << "the job may well be there";
 }
 
 TEST_F(Jobs, MissingArgumentsAreRefusedBeforeAnyRequest)
