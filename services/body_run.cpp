@@ -41,6 +41,18 @@ void BodyRun::note_answer(const TessaryServerHandle *handle)
         if (run->down_ == handle) run->down_ = nullptr;
 }
 
+void BodyRun::note_vain_wait(int32 connection)
+{
+    for (BodyRun *run = caller.run; run; run = run->outer_) run->silent_ = connection;
+}
+
+bool BodyRun::waits_no_more_for(int32 connection)
+{
+    for (const BodyRun *run = caller.run; run; run = run->outer_)
+        if (run->silent_ == connection && run->ticket_.cancelled()) return trpc_keeps_silent(connection);
+    return false;
+}
+
 bool request_went_out() { return caller.run && caller.run->went_out(); }
 
 void forbid_repetition()

@@ -31,6 +31,11 @@ public:
     // What this thread's remote calls tell the runs that they work for.
     static void note_request();
     static void note_answer(const TessaryServerHandle *handle);
+    static void note_vain_wait(int32 connection);
+
+    // For a call that is about to ask a server. True once a call that it works for has been cancelled and has waited in vain for
+    // that server, which still keeps silent: waiting again would only put off the end.
+    static bool waits_no_more_for(int32 connection);
 
 private:
     friend void forbid_repetition();
@@ -44,6 +49,7 @@ private:
     const std::thread::id thread_ = std::this_thread::get_id();
     bool went_out_ = false;
     std::atomic<bool> repeatable_ = true;
+    std::atomic<int32> silent_ = 0; // the connection over which one of its calls has waited in vain
     std::shared_ptr<void> kept_;
 
     std::mutex outage_lock_;

@@ -40,9 +40,12 @@ int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandl
     tshx *const record = tessary_get_tshx(handle);
     const char *const position = wire.out->buffer ? wire.out->buffer + wire.out->offset : nullptr;
     const int32 seconds = time_limit(handle);
-    const int32 awaited = CallTerms::of(handle).unless_silent ? ZORPCORE_UNLESS_SILENT : ZORPCORE_AWAITED;
+    const Terms terms = CallTerms::of(handle);
+    // Such a step is sent all the same, since it may tidy up, and ends as it would after the wait.
+    const bool is_in_vain = !operation.push && terms.grace < 1 && BodyRun::waits_no_more_for(wire.uid);
+    const int32 awaited = terms.unless_silent || is_in_vain ? ZORPCORE_UNLESS_SILENT : ZORPCORE_AWAITED;
     char *answer = nullptr;
-    const int32 code = [&] {
+    int32 code = [&] {
         // The application's progress callback may run during the call, and make calls of its own.
         const CallTerms::Lifted for_the_callback;
         return trpc_call(wire.uid, operation.name, request.get(), length, position, &answer, wire.version,
@@ -52,6 +55,8 @@ int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandl
     }();
     outputs_arrived = false; // the callback's, if any
     reply.reset(answer);
+    if (is_in_vain && code == ZORPCORE_ONE_WAY) code = ZORPCORE_NO_REPLY;
+    if (code == ZORPCORE_NO_REPLY || code == ZORPCORE_NOT_SENT) BodyRun::note_vain_wait(wire.uid);
     if (code != ZORPCORE_NO_CONNECTION && code != ZORPCORE_NOT_SENT) {
         job.note_request();
         if (operation.once) BodyRun::note_request();

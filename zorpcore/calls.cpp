@@ -140,6 +140,12 @@ int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, 
     }
 }
 
+int32 trpc_keeps_silent(int32 uid)
+{
+    const auto connection = Connection::find(uid);
+    return connection && connection->keeps_silent();
+}
+
 TessaryResult tessary_client_trpc_map_return_codes(int32 code, TessaryServerHandle *, const char *)
 {
     switch (code) {

@@ -447,7 +447,7 @@ std::int32_t Connection::look_twice(Patience &patience)
         patience.until = patience.next_look = now + std::min<Clock::duration>(late, std::chrono::seconds(2));
         return 0;
     }
-    if (code == ZORPCORE_NO_REPLY && patience.silence(now) >= std::chrono::seconds(longest_silence)) given_up_ = now;
+    if (code == ZORPCORE_NO_REPLY && patience.silence(now) >= std::chrono::seconds(telling_silence)) given_up_ = now;
     return code;
 }
 

@@ -46,8 +46,10 @@ struct Patience {
     Clock::duration silence(Clock::time_point now) const { return std::min(now, next_look) - since; }
 };
 
-// In seconds. A server that is at a call gives signs of life, so whoever only has to tell it something waits no longer for them.
+// In seconds. A server that is at a call gives signs of life, so what only has to tell it something waits no longer for them.
 inline constexpr std::int32_t longest_silence = 8;
+// After so much of it a call has waited in vain, and others needn't find out for themselves.
+inline constexpr std::int32_t telling_silence = 3;
 
 class Connection {
 public:
@@ -91,8 +93,8 @@ public:
     void expect_sealed_events(bool sealed) { events_sealed_ = sealed; }
     bool expects_sealed_events() const { return events_sealed_; }
 
-    // Somebody has waited in vain for the longest silence, and nothing has been heard since.
-    bool keeps_silent() const { return given_up_.load() > heard_.load(); }
+    // Since then a call has waited in vain, and nothing has been heard after that.
+    bool keeps_silent(Clock::time_point since = {}) const { return given_up_.load() > std::max(since, heard_.load()); }
 
     void events_taken(std::size_t bytes); // their callbacks are done with them
     std::optional<std::int32_t> wait_for_status(Clock::time_point until);
@@ -153,7 +155,7 @@ private:
     std::atomic<bool> closed_ = false;
     std::atomic<bool> events_sealed_ = false;
     std::atomic<Clock::time_point> heard_ = Clock::now(); // the server's last sign of life
-    std::atomic<Clock::time_point> given_up_{};           // when somebody last did so after the longest silence
+    std::atomic<Clock::time_point> given_up_{};           // when a call last did so after a telling silence
     std::atomic<std::uint64_t> taken_up_to_ = 0;          // of the bytes that the system has received
 
     // The reading thread's.

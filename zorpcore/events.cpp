@@ -42,6 +42,12 @@ std::int32_t tell_server(std::int32_t connection, std::int32_t code, bool wanted
     return own_call(connection, protocol::interest_call, request, bulk);
 }
 
+bool keeps_silent(std::int32_t number, Clock::time_point since)
+{
+    const auto connection = Connection::find(number);
+    return connection && connection->keeps_silent(since);
+}
+
 // Events in clear are taken for as long as the server may still send them, or again.
 std::int32_t agree_on_sealing(std::int32_t number, bool sealed)
 {
@@ -103,7 +109,7 @@ void EventChannel::end()
     std::erase_if(all().by_connection, [this](const auto &entry) { return entry.second.get() == this; });
 }
 
-std::int32_t EventChannel::change_interests(std::span<const std::int32_t> codes, bool wanted)
+std::int32_t EventChannel::change_interests(std::span<const std::int32_t> codes, bool wanted, Clock::time_point begun)
 {
     // All memory first. Who withdraws what was never counted would take it from another subscription.
     std::map<std::int32_t, Interest> fresh;
@@ -116,8 +122,10 @@ std::int32_t EventChannel::change_interests(std::span<const std::int32_t> codes,
     for (const std::int32_t code : codes) {
         if (!count_interest(code, wanted)) continue;
         // A server that has kept silent once is told of the rest, but isn't waited for.
-        const int32 bulk = failure == ZORPCORE_NO_REPLY ? ZORPCORE_PUSHED : wanted ? ZORPCORE_AWAITED : ZORPCORE_UNLESS_SILENT;
-        const std::int32_t result = tell_server(connection_, code, wanted, bulk);
+        const bool is_silent = failure == ZORPCORE_NO_REPLY || keeps_silent(connection_, begun);
+        const int32 bulk = is_silent ? ZORPCORE_PUSHED : wanted ? ZORPCORE_AWAITED : ZORPCORE_UNLESS_SILENT;
+        std::int32_t result = tell_server(connection_, code, wanted, bulk);
+        if (result == ZORPCORE_ONE_WAY) result = ZORPCORE_NO_REPLY; // it may take this as little as what was awaited
         if (wanted) interests_[code].known = result >= 0;
         if (failure >= 0 || result == ZORPCORE_NO_REPLY) failure = std::min(result, 0);
     }
@@ -228,20 +236,27 @@ int32 con_seal_events(int32 uid, int32 sealed)
     return channel ? channel->seal(sealed != 0) : ZORPCORE_NO_CONNECTION;
 }
 
-int32 con_change_interests(int32 uid, const int32 *codes, int32 count, int32 wanted)
+int32 con_change_interests(int32 uid, const int32 *codes, int32 count, int32 wanted, int64 begun)
 {
     const auto channel = EventChannel::find(uid);
-    return channel ? channel->change_interests({codes, static_cast<std::size_t>(count)}, wanted) : ZORPCORE_NO_CONNECTION;
+    if (!channel) return ZORPCORE_NO_CONNECTION;
+    return channel->change_interests({codes, static_cast<std::size_t>(count)}, wanted, Clock::time_point(Clock::duration(begun)));
+}
+
+// For an interest of its own.
+static int32 change_interest(int32 uid, int32 code, int32 wanted)
+{
+    return con_change_interests(uid, &code, 1, wanted, Clock::now().time_since_epoch().count());
 }
 
 int32 con_set_interest(TessaryServerHandle *, int32 uid, int32 code, int32, int32, int32)
 {
-    return con_change_interests(uid, &code, 1, 1);
+    return change_interest(uid, code, 1);
 }
 
 int32 con_unset_interest(TessaryServerHandle *, int32 uid, int32 code, int32, int32, int32)
 {
-    return con_change_interests(uid, &code, 1, 0);
+    return change_interest(uid, code, 0);
 }
 
 int32 con_add_callback(int32 uid, zorpcore_event_callback callback, void *state)

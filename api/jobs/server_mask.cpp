@@ -85,7 +85,6 @@ ServerMask::~ServerMask()
     if (!shared_) return;
     {
         const std::lock_guard held(shared_->mutex);
-        const CallTerms terms(session_->server_handle, {.unless_silent = true});
         clear();
         --shared_->subscriptions;
     }
@@ -124,7 +123,8 @@ TessaryResult ServerMask::send(int32 connection, TessaryAttributes *mask)
     TessaryServerHandle *const server = session_->server_handle;
     const int32 channel = trpc_get_con_handle(connection);
     if (channel < 0) return TESSARY_RESULT_CONNECTION_FAILED;
-    const CallTerms terms(server, {.seconds = patience_of(server), .waits = false, .connection = connection});
+    const CallTerms terms(server,
+                          {.seconds = patience_of(server), .waits = false, .connection = connection, .unless_silent = true});
     return trpc_physical_JOBM_registerMask(session_, channel, mask, nullptr);
 }
 

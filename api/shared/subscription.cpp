@@ -25,14 +25,14 @@ EventInterest::~EventInterest()
 {
     detach();
     if (interests_.withdrawal == Interests::Withdrawal::reversed) std::ranges::reverse(interests_.classes);
-    con_change_interests(connection_, interests_.classes.data(), static_cast<int32>(interests_.classes.size()), false);
+    con_change_interests(connection_, interests_.classes.data(), static_cast<int32>(interests_.classes.size()), false, begun_);
 }
 
 void EventInterest::widen(Interests all)
 {
     std::vector<int32> further = all.classes;
     std::erase_if(further, [this](int32 code) { return std::ranges::count(interests_.classes, code) > 0; });
-    const int32 code = con_change_interests(connection_, further.data(), static_cast<int32>(further.size()), true);
+    const int32 code = con_change_interests(connection_, further.data(), static_cast<int32>(further.size()), true, begun_);
     interests_ = std::move(all); // only now: without memory none of the others has been counted
     result_ = first_failure(result_, tessary_client_trpc_map_return_codes(code, handle_, "con_change_interests"));
 }

@@ -24,7 +24,8 @@ class EventInterest {
 public:
     EventInterest(TessaryServerHandle *handle, Interests interests, zorpcore_event_callback callback, void *state,
                   TessaryNBTicket *ticket);
-    // For a subscription with steps of its own in between: without a class yet, and without the callback.
+    // For a subscription with steps of its own in between: without a class yet, and without the callback. Make it before those
+    // steps: when one of them has waited in vain for a silent server, the interests don't wait again.
     EventInterest(TessaryServerHandle *handle, zorpcore_event_callback callback, void *state, TessaryNBTicket *ticket);
     ~EventInterest();
     EventInterest(const EventInterest &) = delete;
@@ -46,6 +47,7 @@ private:
     const zorpcore_event_callback callback_;
     void *const state_;
     const TicketId ticket_;
+    const int64 begun_ = std::chrono::steady_clock::now().time_since_epoch().count();
     TessaryResult result_ = TESSARY_RESULT_OK;
 };
 

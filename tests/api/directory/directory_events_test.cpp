@@ -11,10 +11,10 @@ using namespace std::literals;
 
 static std::atomic<bool> no_room_for_next_interest = false;
 
-int32 con_change_interests(int32 uid, const int32 *codes, int32 count, int32 wanted)
+int32 con_change_interests(int32 uid, const int32 *codes, int32 count, int32 wanted, int64 begun)
 {
     static auto *const change = reinterpret_cast<decltype(con_change_interests) *>(dlsym(RTLD_NEXT, "con_change_interests"));
-    return no_room_for_next_interest.exchange(false) ? throw std::bad_alloc() : change(uid, codes, count, wanted);
+    return no_room_for_next_interest.exchange(false) ? throw std::bad_alloc() : change(uid, codes, count, wanted, begun);
 }
 
 namespace {

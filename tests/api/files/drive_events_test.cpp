@@ -79,6 +79,31 @@ TEST_F(DriveEvents, EndThoughTheServerHasVanished)
     server.bend_chosen({});
 }
 
+// One silence is waited for once, by subscriptions that begin in it and by the steps of what is cancelled.
+TEST_F(DriveEvents, EndWithAllElseThatASilentServerHoldsUp)
+{
+    const Jobs jobs(server);
+    fill(local, sample(10));
+    server.bend_chosen([](const Received &) { return Bend{.silent = true}; });
+    const auto begin = std::chrono::steady_clock::now();
+    Changes changes;
+    WatchedTicket tickets[5];
+    ASSERT_EQ(FT_getDriveEvents(&session, Changes::take, &changes, tickets[0]), TESSARY_RESULT_OK);
+    ASSERT_EQ(SERVER_getStorageInfoEventsEx(handle, nullptr, nullptr, tickets[1]), TESSARY_RESULT_OK);
+    ASSERT_EQ(SERVER_getEvents(
+                  handle, [](TessaryServerEvent *) {}, tickets[2]),
+              TESSARY_RESULT_OK);
+    ASSERT_EQ(JOBM_getEvents(
+                  &session, 0, [](TessaryJobEvent *) {}, tickets[3]),
+              TESSARY_RESULT_OK);
+    ASSERT_EQ(FT_putFile(&session, local.c_str(), remote.c_str(), tickets[4]), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("FT_delete"));
+    for (WatchedTicket &ticket : tickets) NB_cancel(ticket);
+    for (WatchedTicket &ticket : tickets) EXPECT_EQ(ticket.result(), TESSARY_RESULT_CANCELED);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(12));
+    server.bend_chosen({});
+}
+
 TEST_F(DriveEvents, AreRefusedToWhoCouldntEndThem)
 {
     WatchedTicket ticket;

@@ -134,6 +134,7 @@ TEST_F(Steps, WithdrawInterestsInTheirOrderAndWaitOnceForASilentServer)
     EXPECT_THAT(told(), ElementsAre("1 1", "2 1", "2 0", "1 0"));
 
     server.bend("trpc_set_interest", {.silent = true, .after = 4});
+    EventInterest earlier(handle, ignore, nullptr, nullptr);
     {
         const EventInterest other(handle, {{4}}, ignore, nullptr, nullptr);
         EXPECT_EQ(EventInterest(handle, {{1, 2, 3}, Interests::Withdrawal::as_given}, ignore, nullptr, nullptr).result(),
@@ -142,9 +143,12 @@ TEST_F(Steps, WithdrawInterestsInTheirOrderAndWaitOnceForASilentServer)
     ASSERT_TRUE(server.wait_for("trpc_set_interest", 8));
     EXPECT_THAT(told(), ElementsAre("4 1", "1 1", "2 1", "3 1", "1 0", "2 0, no answer", "3 0, no answer", "4 0, no answer"));
 
+    // One that began before the silence doesn't wait for it again. One that begins after it can't know whether it lasts.
+    earlier.widen({{1}});
+    EXPECT_EQ(earlier.result(), TESSARY_RESULT_TIMEOUT);
     server.straighten("trpc_set_interest");
     EXPECT_EQ(EventInterest(handle, {{1}}, ignore, nullptr, nullptr).result(), TESSARY_RESULT_OK);
-    EXPECT_THAT(told(), ElementsAre("1 1", "1 0"));
+    EXPECT_THAT(told(), ElementsAre("1 1, no answer", "1 1"));
 }
 
 // Its connection has no time limit and would be waited for for ever.
