@@ -24,7 +24,7 @@ using protocol::Kind;
 namespace {
 
 constexpr Refusal general_failure{0};
-constexpr Refusal version_not_agreed{-28};
+constexpr Refusal version_not_agreed{ZORPCORE_VERSION_NOT_AGREED};
 constexpr Refusal no_connection{ZORPCORE_NO_CONNECTION};
 
 constexpr std::size_t small_message = 16 << 10; // worth a copy to spare a system call
