@@ -53,7 +53,7 @@ void trpc_blocking_tessary_stringTimeToString(const char *strIn, boolean keep_us
         std::string fraction(given.substr(colon + 1, given.find_first_not_of(digits, colon + 1) - colon - 1));
         if (!fraction.empty()) {
             if (fraction.size() < 6) fraction.insert(0, 6 - fraction.size(), '0');
-            text->insert(text->rfind(' '), "." + fraction.substr(0, 15));
+            text->insert(text->rfind(' '), '.' + fraction.substr(0, 15));
         }
     }
     *strOut = tessary_core_strdup(text->c_str());

@@ -1,4 +1,4 @@
-// Every remote call that the library can make, written by the build from the headers that declare them.
+// Every remote call that the library can make, and what else the headers declare, written by the build from them.
 #pragma once
 
 #include <algorithm>
@@ -29,14 +29,21 @@ struct CatalogueEntry {
     bool one_way;
 };
 
-struct RecordEntry { // of a record that calls can carry
+struct RecordEntry {
     const char *name;
-    const char *format;
+    const char *format; // empty: no call can carry it
     const char *fields; // as declared
+};
+
+struct EnumerationValue {
+    const char *name;
+    std::int64_t number;
 };
 
 extern const std::span<const CatalogueEntry> catalogue;
 extern const std::span<const RecordEntry> record_catalogue;
+extern const std::span<const EnumerationValue> value_catalogue; // of all enumerations
+extern const std::span<const char *const> declarations;         // of all operations, those without a remote call too
 
 // NULL: the library makes no such call.
 inline const CatalogueEntry *catalogue_entry(std::string_view name)

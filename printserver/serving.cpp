@@ -13,8 +13,6 @@ using protocol::Kind;
 
 namespace {
 
-constexpr std::int32_t version_not_agreed = -28;
-
 // A call on its way to an answer.
 struct Call {
     PrintServer &server;
@@ -140,7 +138,7 @@ bool PrintServer::Impl::greet(const ClientPointer &client)
 
     protocol::Welcome welcome{.code = 0, .version = hello->version, .con_handle = client->number, .key = {}};
     if (hello->version <= 0) welcome.version = std::min(hello->newest, options.newest_version);
-    if (hello->version > options.newest_version) welcome.code = version_not_agreed;
+    if (hello->version > options.newest_version) welcome.code = ZORPCORE_VERSION_NOT_AGREED;
     if (bent && bent->bend.answer) welcome.code = bent->bend.answer->code;
     const zorpcore::KeyExchange exchange;
     const auto cipher = exchange.agree(hello->key, zorpcore::KeyExchange::Side::server);

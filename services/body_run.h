@@ -1,5 +1,5 @@
-// Whom a call works for. The calls that a body makes, on its own thread or as steps on another, belong to the application's call
-// that has led to them: they end with it, and they can keep it from being repeated.
+// The call that others work for. Those that a body makes, on its own thread or as steps on another, belong to the application's
+// call that has led to them: they end with it, and they can keep it from being repeated.
 #pragma once
 
 #include <atomic>
@@ -57,7 +57,7 @@ private:
     Clock::time_point down_since_;
 };
 
-// For whom a thread makes its calls. At first that is the application.
+// What a thread makes its calls for: a run of a body, or at first the application itself.
 struct Caller {
     BodyRun *run = nullptr;
     bool needs_whole_answers = false; // see WholeAnswers

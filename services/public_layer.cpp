@@ -54,7 +54,7 @@ bool lacks_callback_or_ticket(const Operation &operation, const Slot *arguments)
     });
 }
 
-// Who reads an answer without looking at the result finds a no.
+// So that an application that reads the answer without looking at the result finds a no.
 void begin_with_no(const Operation &operation, const Slot *arguments)
 {
     for (const Item &item : operation.parameters) {

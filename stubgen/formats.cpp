@@ -53,7 +53,7 @@ std::string rebuilt_token(std::string token)
     if (token == "%O") return token;
     if (token == "%0*n") return "%08n";
     const std::size_t element = token.find('@') == token.npos ? 1 : token.find('@') + 1;
-    return token.insert(token.find_first_not_of("0#", element), "8");
+    return token.insert(token.find_first_not_of("0#", element), 1, '8');
 }
 
 std::string received_token(const Variable &variable, bool own_storage)

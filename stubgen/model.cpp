@@ -163,7 +163,9 @@ void find_wire_records(std::vector<Record> &records)
 
 void resolve(Model &model)
 {
-    std::erase_if(model.records, [](const Record &record) { return pointer_types.contains(record.name); }); // the handles
+    const auto is_handle = [](const Record &record) { return pointer_types.contains(record.name); };
+    std::ranges::copy_if(model.records, std::back_inserter(model.handles), is_handle);
+    std::erase_if(model.records, is_handle);
     for (Record &record : model.records) Resolver(model, record.fields).resolve();
     find_wire_records(model.records);
     for (Operation &function : model.plain_functions) Resolver(model, function.parameters).resolve();

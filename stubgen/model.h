@@ -115,6 +115,7 @@ struct Model {
     std::vector<Family> families;
     std::vector<Enumeration> enumerations;
     std::vector<Record> records;
+    std::vector<Record> handles; // and tickets: records that have a kind of their own
     std::vector<Operation> operations;
     std::vector<Operation> plain_functions; // those whose body the frame supplies; they have no layers
 };

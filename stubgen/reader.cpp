@@ -147,7 +147,7 @@ private:
             if (take_if("ZORP_MEANS")) {
                 expect("(");
                 value.description = expect(Token::Kind::text, "a text");
-                while (now().kind == Token::Kind::text) value.description += " " + take();
+                while (now().kind == Token::Kind::text) value.description += ' ' + take();
                 expect(")");
             }
             enumeration.values.push_back(value);

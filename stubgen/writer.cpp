@@ -150,15 +150,38 @@ int add_parameters(const Operation &operation, std::string &rows)
     return added;
 }
 
+std::string as_declared(const std::vector<Variable> &variables)
+{
+    std::string text;
+    for (const Variable &variable : variables) text += when(!text.empty(), ", ") + variable.declaration;
+    return text;
+}
+
+std::string declarations(const std::vector<Operation> &operations)
+{
+    std::string lines;
+    for (const Operation &one : operations)
+        lines += "    \"" + one.returns + ' ' + one.layer_prefix + one.name + '(' + as_declared(one.parameters) + ")\",\n";
+    return lines;
+}
+
 std::string record_entries(const Model &model)
 {
     std::string entries;
-    for (const Record &record : model.records) {
-        if (!record.crosses_wire) continue;
-        std::string fields;
-        for (const Variable &field : record.fields) fields += when(!fields.empty(), ", ") + field.name;
-        entries += "    {\"" + record.name + "\", \"" + layout(record).text + "\", \"" + fields + "\"},\n";
-    }
+    const auto add = [&](const Record &record) {
+        const std::string format = record.crosses_wire ? layout(record).text : "";
+        entries += "    {\"" + record.name + "\", \"" + format + "\", \"" + as_declared(record.fields) + "\"},\n";
+    };
+    std::ranges::for_each(model.handles, add);
+    std::ranges::for_each(model.records, add);
+    return entries;
+}
+
+std::string value_entries(const Model &model)
+{
+    std::string entries;
+    for (const Enumeration &enumeration : model.enumerations)
+        for (const auto &value : enumeration.values) entries += "    {\"" + value.name + "\", " + value.number + "},\n";
     return entries;
 }
 
@@ -203,9 +226,21 @@ static constexpr RecordEntry record_entries[] = {
 @records@};
 const std::span<const RecordEntry> record_catalogue = record_entries;
 
+static constexpr EnumerationValue value_entries[] = {
+@values@};
+const std::span<const EnumerationValue> value_catalogue = value_entries;
+
+static constexpr const char *all_declarations[] = {
+@declarations@};
+const std::span<const char *const> declarations = all_declarations;
+
 } // namespace printserver
 )",
-                         {{"parameters", parameters}, {"entries", entries}, {"records", record_entries(model)}});
+                         {{"parameters", parameters},
+                          {"entries", entries},
+                          {"records", record_entries(model)},
+                          {"values", value_entries(model)},
+                          {"declarations", declarations(model.operations) + declarations(model.plain_functions)}});
 }
 
 } // namespace

@@ -47,14 +47,14 @@ int32 tessary_trpc_io_initialize(const char *host, int32 port, int32 *version, i
 {
     int32 agreed = version ? *version : 0;
     try {
-        if (!host) throw Refusal{-2};
+        if (!host) throw Refusal{ZORPCORE_HOST_NOT_FOUND};
         const auto connection = Connection::open(host, port, tls_mode != 0, agreed, in_seconds(timeout));
         if (version) *version = agreed;
         return connection->number();
     } catch (const Refusal &refusal) {
         return refusal.code;
     } catch (const std::exception &) {
-        return -4; // no memory, or no thread
+        return ZORPCORE_SYSTEM_ERROR; // no memory, or no thread
     }
 }
 

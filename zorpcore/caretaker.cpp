@@ -34,14 +34,14 @@ Caretaker &Caretaker::get()
 
 Caretaker::Caretaker() : epoll_(epoll_create1(EPOLL_CLOEXEC))
 {
-    if (epoll_.number() < 0) throw Refusal{-4};
+    if (epoll_.number() < 0) throw Refusal{ZORPCORE_SYSTEM_ERROR};
     std::thread([this] { work(); }).detach();
 }
 
 void Caretaker::adopt(std::int32_t connection, int socket) const
 {
     epoll_event event = interest(connection, true, false);
-    if (epoll_ctl(epoll_.number(), EPOLL_CTL_ADD, socket, &event) != 0) throw Refusal{-4};
+    if (epoll_ctl(epoll_.number(), EPOLL_CTL_ADD, socket, &event) != 0) throw Refusal{ZORPCORE_SYSTEM_ERROR};
 }
 
 void Caretaker::watch(std::int32_t connection, int socket, bool input, bool output) const

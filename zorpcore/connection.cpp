@@ -24,7 +24,7 @@ using protocol::Kind;
 namespace {
 
 constexpr Refusal general_failure{0};
-constexpr Refusal version_not_agreed{-28};
+constexpr Refusal version_not_agreed{ZORPCORE_VERSION_NOT_AGREED};
 constexpr Refusal no_connection{ZORPCORE_NO_CONNECTION};
 
 constexpr std::size_t small_message = 16 << 10; // worth a copy to spare a system call
@@ -204,7 +204,7 @@ Connection::Connection(const std::string &host, std::int32_t port, bool tls, std
     const Frame frame = shake_hands({.version = version, .key = exchange.public_key()}, until);
     const auto welcome = protocol::Welcome::read(frame.view());
     if (frame.kind != Kind::welcome || !welcome) throw no_connection;
-    // Who leaves the choice to the server can't fail to agree with it.
+    // A client that leaves the choice to the server can't fail to agree with it.
     if (welcome->code == version_not_agreed.code && version < 1) throw no_connection;
     if (welcome->code != 0) throw Refusal{std::min(welcome->code, 0)};
     if (version > 0 ? welcome->version != version : welcome->version < 1 || welcome->version > protocol::newest_version)
@@ -264,7 +264,7 @@ void Connection::close(std::int32_t number)
     connection->lose("it was closed");
 }
 
-// Whoever holds the lock gives it back at once. To sleep for it would cost more than the call.
+// Any thread that holds the lock gives it back at once. To sleep for it would cost more than the call.
 Connection::Lock Connection::enter() const
 {
     Lock lock(lock_, std::defer_lock);
@@ -433,7 +433,7 @@ std::int32_t Connection::look(Patience &patience)
     return patience.look(heard_);
 }
 
-// For who is about to give up. The clock alone doesn't tell: while this process stood still, the server may have answered.
+// For a call about to give up. The clock alone doesn't tell: while this process stood still, the server may have answered.
 std::int32_t Connection::look_twice(Patience &patience)
 {
     const auto late = Clock::now() - patience.next_look;
@@ -473,7 +473,7 @@ void Connection::catch_up()
 
 // --- Writing
 
-// Sends the message, or leaves it to whoever writes next.
+// Sends the message, or leaves it to the next thread that writes.
 std::int32_t Connection::send(Lock &lock, Message &message, Patience &patience, bool may_leave)
 {
     if (may_leave && !lost_ && (writing_ || message.notice) && leave(message)) {
@@ -554,14 +554,14 @@ std::int32_t Connection::write(std::span<View> parts, Patience &patience)
         }
         drop_front(parts, *size);
         if (total(parts) == 0 && !stream_.unsent()) return 0;
-        if (*size > 0) heard_ = Clock::now(); // whoever takes what we send is alive
+        if (*size > 0) heard_ = Clock::now(); // a server that takes what we send is alive
         if (patience.due())
             if (const std::int32_t code = may_wait ? look_twice(patience) : patience.look(heard_)) return code;
         if (*size == 0) stream_.wait(POLLOUT, patience.next_look, &writer_alarm_);
     }
 }
 
-// For whoever writes next. False: there is no room.
+// For the next thread that writes. False: there is no room.
 bool Connection::leave(Message &message)
 {
     if (message.size() > small_message || out_.size() >= much_left || !make_room(out_, message.size())) return false;
@@ -581,7 +581,7 @@ void Connection::stop_writing()
 // The last writer didn't get rid of all that it had begun.
 bool Connection::backed_up() const { return !unsent_.empty() || stream_.unsent(); }
 
-// Something has to go out, and nobody is about it.
+// Something has to go out, and no thread is sending it.
 bool Connection::behind() const { return !writing_ && !lost_ && (!out_.empty() || backed_up()); }
 
 // False: the call's request isn't among those that were left, or no longer.

@@ -1,9 +1,9 @@
 // A connection to a server, over which any number of threads call at once.
 //
-// No call needs a second thread. Whoever calls writes the request and then reads the connection until the reply is there,
+// No call needs a second thread. The calling thread writes the request and then reads the connection until the reply is there,
 // handing on whatever else arrives. While one reads the others sleep; when it leaves, it wakes one of them to go on. In the
-// same way whoever writes takes along the small requests that others left meanwhile. While no call is waiting, the caretaker
-// reads.
+// same way a thread that writes takes along the small requests that others left meanwhile. While no call is waiting, the
+// caretaker reads.
 //
 // Of the core's locks a thread holds at most one of each line at a time, and takes them in this order:
 //     EventChannel::interests_lock_, which is held during calls to the server
@@ -42,7 +42,8 @@ struct Patience {
     bool due() const { return next_look <= Clock::now() || (watch && watch->cancelled()); }
     // Takes note of when the server was last heard, and sets the next look. 0, or the code for giving up.
     std::int32_t look(Clock::time_point heard);
-    // As far as it was watched: who looks late stood still, perhaps with the whole process, and can't tell what came then.
+    // For how long the server has been silent. What lies behind a look that was due doesn't count: a thread that comes late to it
+    // stood still, perhaps with the whole process, and can't tell what came then.
     Clock::duration silence(Clock::time_point now) const { return std::min(now, next_look) - since; }
 };
 
@@ -83,7 +84,7 @@ public:
         std::int32_t total_seconds = 0; // below 1: none
         std::int32_t idle_seconds = 0;
         const TessaryNBTicket *ticket = nullptr;
-        bool notice = false; // the server only has to be told: better late than never, and nobody waits until it takes it
+        bool notice = false; // the server only has to be told: better late than never, and no call waits until it takes it
     };
     std::int32_t call(const protocol::Call &call, const Limits &limits, HeapBlock &reply);
     std::int32_t push(const protocol::Call &call, const Limits &limits); // one way
@@ -178,7 +179,7 @@ private:
     bool caretaker_waits_ = false; // until no call is reading
     bool writing_ = false;
     std::condition_variable turn_to_write_;
-    Bytes out_;                   // left to whoever writes next
+    Bytes out_;                   // left to the next thread that writes
     std::uint64_t delivered_ = 0; // what was seen to arrive at the server's host, in Delivery's count
     Clock::time_point got_on_{};  // when the latest of it did
 

@@ -9,7 +9,7 @@ namespace {
 using namespace zorpcore;
 using namespace zorpcore::formats;
 
-// The blocks that a decoder has taken from the heap; they are released again unless somebody keeps them.
+// The blocks that a decoder has taken from the heap; they are released again unless it keeps them.
 class Blocks {
 public:
     Blocks(std::pmr::memory_resource *room, std::size_t largest) : blocks_(room), largest_(largest) { blocks_.reserve(64); }

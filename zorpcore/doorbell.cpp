@@ -29,7 +29,8 @@ std::uint32_t Doorbell::wait(Clock::time_point until)
 void Doorbell::ring(std::uint32_t bits)
 {
     Word *const word = &word_;
-    // Where it is gone by now nobody sleeps, or somebody who looks again.
+    // Between these two lines the doorbell may go. Then no thread sleeps at its address, or only one that looks again when it
+    // is woken.
     if (word->fetch_or(bits, std::memory_order_release) & asleep)
         syscall(SYS_futex, word, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
 }

@@ -104,14 +104,14 @@ void EventChannel::end()
         came_.notify_all();
         returned_.wait(lock, [this] { return !running_ || on_event_thread(); });
     }
-    // Until now whoever removes a callback has to find it, and wait for it too.
+    // Until now a thread that removes a callback has to find the channel, and wait for that callback too.
     const std::lock_guard lock(all().lock);
     std::erase_if(all().by_connection, [this](const auto &entry) { return entry.second.get() == this; });
 }
 
 std::int32_t EventChannel::change_interests(std::span<const std::int32_t> codes, bool wanted, Clock::time_point begun)
 {
-    // All memory first. Who withdraws what was never counted would take it from another subscription.
+    // All memory first. To withdraw an interest that was never counted would take it from another subscription.
     std::map<std::int32_t, Interest> fresh;
     if (wanted)
         for (const std::int32_t code : codes) fresh.try_emplace(code);

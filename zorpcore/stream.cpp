@@ -28,8 +28,8 @@ namespace zorpcore {
 
 namespace {
 
-constexpr Refusal host_not_found{-2};
-constexpr Refusal system_error{-4};
+constexpr Refusal host_not_found{ZORPCORE_HOST_NOT_FOUND};
+constexpr Refusal system_error{ZORPCORE_SYSTEM_ERROR};
 constexpr Refusal no_connection{ZORPCORE_NO_CONNECTION};
 
 // OpenSSL would clean up when the process exits, behind the back of threads that are still in a call.

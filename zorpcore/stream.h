@@ -46,7 +46,7 @@ private:
 };
 
 // One thread may read while another writes. Most of the time the other side is quick, and then it is cheapest to wait a moment
-// for it inside the read or write itself. Nothing can interrupt that, so whoever has to wait longer calls wait().
+// for it inside the read or write itself. Nothing can interrupt that, so a thread that has to wait longer calls wait().
 class Stream {
 public:
     // Connects, with TLS checks the server's certificate and name, and throws a Refusal when it can't by then.

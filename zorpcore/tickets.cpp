@@ -57,7 +57,7 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     TessaryResult (*layer)(void *block) = nullptr;
     void *block = nullptr;
     int32 work = ZORPCORE_NO_WORK;
-    bool lent = false; // the caller waits at once and runs the work itself, unless somebody else asks for the ticket first
+    bool lent = false; // the caller waits at once and runs the work itself, unless another thread asks for the ticket first
 
     std::atomic<bool> cancelled = false;
     std::atomic<bool> returned = false; // the work has, and its result stands

@@ -201,8 +201,14 @@ int32 init_he_is_me(TessaryServerHandle *handle); /* non-zero: the server runs o
 void tessary_core_heap_enable_lpc(void);
 
 /* --- Connections. */
-/* A connection number, or: 0 general failure, -2 host not found, -4 system error, -73 refused, -28 the version can't be
- * agreed, -16 no connection. A version of 0 or less leaves the choice to the two cores; the agreed one is written back. */
+/* A connection number, or why there is none: one of these, ZORPCORE_NO_CONNECTION, or 0 for any other failure. A version of 0 or
+ * less leaves the choice to the two cores; the agreed one is written back. */
+enum {
+    ZORPCORE_HOST_NOT_FOUND = -2,
+    ZORPCORE_SYSTEM_ERROR = -4, /* no memory, threads or descriptors */
+    ZORPCORE_VERSION_NOT_AGREED = -28,
+    ZORPCORE_REFUSED = -73 /* by the server */
+};
 int32 tessary_trpc_io_initialize(const char *host, int32 port, int32 *version, int32 timeout, int32 io_flags, int32 tls_mode);
 void tessary_trpc_io_disconnect(int32 uid);
 /* Gives a handle the number of a new connection. Whoever reads it there finds the handle's interests and callbacks by it, also

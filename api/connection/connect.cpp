@@ -15,8 +15,9 @@ namespace {
 
 constexpr std::size_t longest_hostname = 255;
 
+// A connection that breaks within its first second is made again at once, but after a pause from the third in a row on.
 constexpr std::chrono::seconds short_life{1};
-constexpr int32 spared_breaks = 2; // after so short a life, in a row, without a pause
+constexpr int32 spared_breaks = 2;
 
 std::chrono::milliseconds pause_before(int32 attempt)
 {

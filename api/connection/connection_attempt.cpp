@@ -20,7 +20,6 @@ namespace {
 constexpr int32 newest_version = 20;
 constexpr int32 default_port = 8021;
 constexpr int32 tls_ports = 10000; // a server's TLS port lies so far above its plain one
-constexpr int32 version_not_agreed = -28;
 
 enum Tls : int32 { plain, required, optional };
 
@@ -118,9 +117,9 @@ TessaryResult failure_of(int32 core_code)
 {
     switch (core_code) {
     case 0: return TESSARY_RESULT_GENERAL_FAILURE;
-    case -2: return TESSARY_RESULT_HOST_NOT_FOUND;
-    case -4: return TESSARY_RESULT_SYSTEM_ERROR;
-    case -73: return TESSARY_RESULT_ACCESS_DENIED;
+    case ZORPCORE_HOST_NOT_FOUND: return TESSARY_RESULT_HOST_NOT_FOUND;
+    case ZORPCORE_SYSTEM_ERROR: return TESSARY_RESULT_SYSTEM_ERROR;
+    case ZORPCORE_REFUSED: return TESSARY_RESULT_ACCESS_DENIED;
     default: return TESSARY_RESULT_CONNECTION_FAILED;
     }
 }
@@ -165,7 +164,7 @@ void Attempt::reset_handle()
 int32 Attempt::open_transport(int32 &version)
 {
     const int32 uid = open_transport_once(version);
-    if (uid != version_not_agreed) return uid;
+    if (uid != ZORPCORE_VERSION_NOT_AGREED) return uid;
     version = 0;
     return open_transport_once(version);
 }

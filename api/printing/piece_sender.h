@@ -25,7 +25,7 @@ public:
 
     // After the last piece. Pushes have no answer, so the server is asked once what became of them, if there were any.
     TessaryResult check_pushes() const;
-    // For who doesn't ask: whether pushes are already known to be lost.
+    // For a send that doesn't ask: whether pushes are already known to be lost.
     bool lost_pushes() const { return pushed_over_ && !pushed_over_->stands(); }
 
 private:

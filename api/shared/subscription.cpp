@@ -52,7 +52,7 @@ try {
 
 bool EventCount::add_event() const
 {
-    // The ticket shows the report before report_listening() goes on, and whoever has seen it there expects events to count.
+    // The ticket shows the report before report_listening() goes on, and once an application has seen it there, events count.
     const std::atomic_ref early(early_events_);
     for (int32 so_far = early; so_far != counts_at_once && ticket_.count() == 0;)
         if (early.compare_exchange_weak(so_far, so_far + 1)) return !ticket_.cancelled();

@@ -7,7 +7,8 @@
  *     DL_readResultBuffer   which can't be read after the close
  *     DL_closeSession       submits the job; DL_cancel discards it
  *
- * After a send that failed, nobody knows how much of it the job holds: call DL_cancel and begin a new job.
+ * After a send that failed, nobody knows how much of it the job holds: call DL_cancel and begin a new job. Until then it
+ * may stay on the server as "spooling".
  *
  * An automatic connection repeats nothing that would make a second job, add data twice or skip results. Where such a
  * request may have reached the server before the connection was lost, the result is TESSARY_RESULT_CONNECTION_FAILED;
@@ -115,8 +116,8 @@ ZORP_REMOTE ZORP_JOB(checks) TessaryResult DL_endData(TessarySessionHandle *hand
 
 /* Discards the job and ends the session. After a send or a close that failed or was cancelled, the session may have ended
  * already: the server refuses this then, mostly with -12, and nothing is left to do. It can't be done while the connection is
- * down: after TESSARY_RESULT_CONNECTION_FAILED, call it again when the connection is back. The other four ask the server for the
- * same under their own names. */
+ * down or the server keeps silent: after TESSARY_RESULT_CONNECTION_FAILED or TESSARY_RESULT_TIMEOUT (-102), call it again once
+ * the server answers. The other four ask the server for the same under their own names. */
 ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel2(TessarySessionHandle *handle, ZORP_TICKET);
 ZORP_REMOTE ZORP_JOB(discards) TessaryResult DL_cancel3(TessarySessionHandle *handle, ZORP_TICKET);

@@ -72,6 +72,9 @@ ZORP_BEGIN
  * until the ticket has ended, and then that still wants its NB_destroy. Another connect may take the same variable meanwhile, on a
  * ticket of its own.
  *
+ * While its attempts fail, an automatic connect doesn't tell why. To learn that, connect once without auto_reconnect. A -9 with
+ * TLS, from a server that can be reached without it, mostly means that its certificate isn't trusted.
+ *
  * The call ends with
  *
  *     0, -103   when it is cancelled: 0 while connected, -103 during attempts
@@ -208,16 +211,19 @@ ZORP_LOCAL TessaryResult INIT_forceDisconnect(TessaryServerHandle *handle);
 /* --- The state of a connection. */
 
 /* 0, or -12 for a handle that is closed, forced down or being re-established. The server isn't asked, so any other connection
- * that has broken still passes. */
+ * that has broken still passes. After a reconnection it is 0 a moment before the count of the connect's ticket rises. So a
+ * session that your progress callback has yet to open anew may still be refused. */
 ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_handleIsValid(TessaryServerHandle *handle, ZORP_TICKET);
 
-/* Asks the server. TESSARY_RESULT_BUSY while some of its services are still starting. */
+/* Asks the server. TESSARY_RESULT_BUSY while some of its services are still starting. This also shows that a server keeps silent:
+ * then it gives -102 after the handle's timeout. Without a timeout it goes on waiting. */
 ZORP_CLIENT TessaryResult INIT_serverIsReady(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Waits, without a time limit, until *handle is connected and its server is ready. handle is the variable that a running connect
  * fills, connect_nbticket that connect's ticket or NULL. When that connect ends, so does the wait: with its failure, and with
- * 0, ready or not, if it has made a connection that isn't automatic. If an automatic connect was cancelled, the result is -103.
- * After the cancel of any other it is that connect's own, often -9, or -103 if that takes longer than a second to end. */
+ * 0, ready or not, if it has made a connection that isn't automatic. If an automatic connect was cancelled, the result is -103,
+ * and -103 or -12 if INIT_disconnect has ended it. After the cancel of any other it is that connect's own, often -9, or -103 if
+ * that takes longer than a second to end. */
 ZORP_CLIENT TessaryResult INIT_waitForServerReady(
     TessaryServerHandle ** handle,
     TessaryNBTicket *connect_nbticket,

@@ -116,9 +116,8 @@
  * ZORP_VERSION, ZORP_COPY and ZORP_RELEASE need no body; the departures of a copy or release follow its mark directly. Keep
  * formatters away from these headers: the call trace prints each declaration's text as it stands, less a leading const.
  *
- * Once a remote call has been released, its declaration stays as it is, with its marks, its family's version and its records.
- * Servers in use know it only so: a changed one gives -99 there, or means something else. What has to differ becomes a new
- * operation. */
+ * Once a remote call has been released, its declaration stays as it is, with its marks, its records and their values. Servers in
+ * use know it only so: a changed one gives -99 there, or means something else. What has to differ becomes a new operation. */
 
 #define ZORP_PHYSICAL /* a remote call for bodies written by hand; jobm.h offers one to applications */
 #define ZORP_PUSH     /* sent one way: no reply is waited for */

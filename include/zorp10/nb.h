@@ -21,6 +21,7 @@
  * ticket and end it with NB_cancel_block_destroy. Without a ticket it never returns, or is refused where that is ZORP_REQUIRED.
  *  - Its result is -103. Until it has ended, even after the cancel, the callback may run, its session must stay open, and its
  *    handle can't be disconnected.
+ *  - Ending it may take eight seconds while the server keeps silent, whatever the time limits. So hide its window first.
  *  - It listens a moment after it has started. Unless the operation says so, nothing shows when.
  *  - The event is only lent to the callback. That may cancel the ticket, but must not wait for it or destroy it. It may make
  *    calls, except those that wait for events of the same connection, such as FT_streamFile and the waits for a job.
@@ -39,11 +40,11 @@
  * so. Three things need a timeout set beforehand (init.h): a server that only falls silent, calls that can't be cancelled since
  * they have no ticket (those of your callbacks too), and calls on a dedicated thread.
  *
- * Call nothing of the library in a signal handler: even NB_cancel may wait there for ever. Set a flag instead, and wait in a
- * loop that asks NB_checkTicket and looks at the flag. A program that waits for signals itself (signalfd, sigwait) has to block
- * them before its first call, since the library's threads start with the caller's mask. To end the program you may simply exit,
- * whatever is running. But exit destroys static C++ objects, so no running call or callback may use one. After a fork without
- * exec the child must not use the library.
+ * Call nothing of the library in a signal handler: even NB_cancel may wait there for ever. Set a flag instead, and wait in a loop
+ * that asks NB_checkTicket and looks at the flag. A program that waits for signals itself (signalfd, sigwait) has to block them
+ * before its first call, since the library's threads start with the caller's mask. To end the program you may simply exit,
+ * whatever is running. A print job that is being sent then stays on the server unfinished. But exit destroys static C++ objects,
+ * so no running call or callback may use one. After a fork without exec the child must not use the library.
  *
  * Except NB_zero and NB_spawn, the operations here answer -1 for a ticket that is NULL or carries no call. */
 #ifndef ZORP10_NB_H

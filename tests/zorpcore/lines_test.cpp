@@ -221,7 +221,7 @@ TEST(StoppedProcess, LosesNoAnswerThatWaitedForRoom)
     server.hear(Kind::call);
     std::this_thread::sleep_for(50ms); // until it is the one that reads
     callers.stand_still();
-    server.say(Kind::alive, 0, [](zorpcore::Writer &to) { to.raw(zorpcore::Bytes(16 << 20)); });
+    server.say(Kind::alive, 0, [](zorpcore::Writer &to) { to.raw(zorpcore::Bytes(7 << 20)); });
     answer(server, server.call);
     EXPECT_EQ(waiting.get(), 5);
 }

@@ -482,7 +482,7 @@ TEST_F(Reconnections, EndOnlyWhenTheirProgressCallbackHas)
         NB_registerProgressCallback(&kept.ticket, 0, 1, &call, [](char *state) {
             auto &call = *reinterpret_cast<Call *>(state);
             if (TessaryServerHandle *const handle = call.kept->handle()) call.result = INIT_serverIsReady(handle, nullptr);
-            if (call.result == TESSARY_RESULT_CONNECTION_FAILED) // and who waits for another learns why there is none
+            if (call.result == TESSARY_RESULT_CONNECTION_FAILED) // and a wait for another tells why there is none
                 call.result = INIT_waitForServerReady(call.kept->variable(), &call.kept->ticket, nullptr);
         });
         own.release("FEAT_getFeatureList");

@@ -129,7 +129,7 @@ TEST_F(Blocks, NeedBytes)
     EXPECT_THAT(requests(), IsEmpty());
 }
 
-// Who gets none must not take the room in the buffer for the number of bytes that came.
+// A caller that gets none must not take the room in the buffer for the number of bytes that came.
 TEST_F(Blocks, ComeWithAnAnswer)
 {
     for (const Answer &answer : {Answer::only(0), Answer::result(0)}) {
