@@ -61,7 +61,7 @@ public:
     bool add_event() const; // false: the ticket is cancelled
 
     void expect_listening() { early_events_ = 0; } // before any event can come
-    void report_listening();                       // as count 1 and 0.1 percent, before which an application may cause no events
+    void report_listening();                       // as count 1 and 0.1 percent, for which applications wait before they act
 
 private:
     static constexpr int32 counts_at_once = -1;

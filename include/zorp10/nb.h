@@ -37,8 +37,9 @@
  * A cancelled call whose connection is down, or goes down later, ends with -103 within five seconds. This holds also for
  * operations that a cancel doesn't stop while the connection stands; their work is unfinished then. In that time a call may still
  * wait for an automatic connection, so that a short outage doesn't cut its work short. The few operations that take longer say
- * so. Three things need a timeout set beforehand (init.h): a server that only falls silent, calls that can't be cancelled since
- * they have no ticket (those of your callbacks too), and calls on a dedicated thread.
+ * so. Before a server that only falls silent, such an operation waits until the time limit of the request under way, and not again
+ * with each further one. Three things need a timeout set beforehand (init.h): that silence, calls that can't be cancelled since they
+ * have no ticket (those of your callbacks too), and calls on a dedicated thread.
  *
  * Call nothing of the library in a signal handler: even NB_cancel may wait there for ever. Set a flag instead, and wait in a loop
  * that asks NB_checkTicket and looks at the flag. A program that waits for signals itself (signalfd, sigwait) has to block them
