@@ -1,5 +1,7 @@
 #include "api/archive/archive_job.h"
 
+#include <cerrno>
+
 #include "api/archive/directory.h"
 #include "api/archive/encodings.h"
 #include "api/archive/progress.h"
@@ -60,9 +62,14 @@ private:
         prepared_.archive_name.reset();
         std::vector<Preparation::File> files = prepared_.files();
         if (const TessaryResult made = order_.make_folder ? order_.make_folder() : TESSARY_RESULT_OK; failed(made)) return made;
-        const auto [name, is_made] = make_archive_directory(order_.folder, title);
-        if (!is_made) return files.empty() ? TESSARY_RESULT_SYSTEM_ERROR : TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
-        std::string directory = order_.folder + name + '/';
+        NewDirectory archive = make_archive_directory(order_.folder, title);
+        // A folder that other processes use too is removed by each that finds it empty.
+        for (int attempts_left = 100; archive.error == ENOENT && order_.make_folder && attempts_left > 0; --attempts_left) {
+            if (const TessaryResult made = order_.make_folder(); failed(made)) return made;
+            archive = make_archive_directory(order_.folder, title);
+        }
+        if (archive.error) return files.empty() ? TESSARY_RESULT_SYSTEM_ERROR : TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
+        std::string directory = order_.folder + archive.name + '/';
         DirectoryGuard guard(directory);
 
         TessaryResult result = download(transfers, files, directory);
@@ -71,7 +78,7 @@ private:
         if (!failed(result)) result = write_file(directory + completion_marker, "");
         if (failed(result)) return result;
 
-        prepared_.archive_name = new_text(name);
+        prepared_.archive_name = new_text(archive.name);
         guard.keep();
         directory_ = std::move(directory);
         return TESSARY_RESULT_OK;

@@ -54,7 +54,7 @@ bool has_room_for_archive(const std::string &folder) { return has_room(folder.si
 NewDirectory make_archive_directory(const std::string &folder, const char *title, std::string_view suffix)
 {
     const std::size_t taken = folder.size() + suffix.size();
-    if (!has_room(taken)) return {"", false};
+    if (!has_room(taken)) return {"", ENAMETOOLONG};
     // 0, or why there is none of that name.
     const auto make = [&](const std::string &name) {
         return wu_mkdir((folder + name).append(suffix).c_str(), 0700, false) == 0 ? 0 : errno;
@@ -67,7 +67,7 @@ NewDirectory make_archive_directory(const std::string &folder, const char *title
     if (error) error = make(name = plain_name());
     // Other processes draw the same numbers, so in one second they may have taken any of these names and many of the next.
     for (int64 tried = 0; error == EEXIST && tried < last_number; ++tried) error = make(name = plain_name());
-    return {error ? plain_name() : std::move(name), error == 0};
+    return {error ? plain_name() : std::move(name), error};
 }
 
 // The name of a link says nothing of what it leads to.

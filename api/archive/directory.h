@@ -26,7 +26,7 @@ bool has_room_for_archive(const std::string &folder);
 
 struct NewDirectory {
     std::string name;
-    bool is_made; // false: the name is of nothing, or of something that isn't ours
+    int error; // 0: it is made. Else the system's reason, and the name is of nothing, or of something that isn't ours
 };
 NewDirectory make_archive_directory(const std::string &folder, const char *title, std::string_view suffix = "/");
 

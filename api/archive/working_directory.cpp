@@ -10,11 +10,16 @@ namespace zorp10::archive {
 
 TessaryResult WorkingDirectory::make()
 {
-    if (wu_mkdir(path_.c_str(), 0700, false) == 0)
-        made_.emplace(path_);
-    else if (errno == EEXIST && !is_ours())
-        return TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
-    return TESSARY_RESULT_OK;
+    // Another process that uses it too may remove it between the two steps, which says nothing of whose it was.
+    for (int attempts_left = 100; attempts_left > 0; --attempts_left) {
+        if (wu_mkdir(path_.c_str(), 0700, false) == 0) {
+            made_.emplace(path_);
+            return TESSARY_RESULT_OK;
+        }
+        if (errno != EEXIST || is_ours()) return TESSARY_RESULT_OK;
+        if (errno != ENOENT) break; // else it had gone when is_ours() looked
+    }
+    return TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
 }
 
 void WorkingDirectory::remove_if_empty()

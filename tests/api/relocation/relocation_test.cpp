@@ -3,6 +3,26 @@
 #include "foreign_share.h"
 #include "relocator.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+
+// How often another process finds the working directory empty and removes it, each time when this one has just made it or seen
+// that it is there. The library's calls come here, since a program's own definition stands in front of the system's.
+static std::atomic<int> removals = 0;
+
+[[gnu::visibility("default")]] int mkdir(const char *path, mode_t mode) noexcept
+{
+    const int result = static_cast<int>(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
+    const int error = errno;
+    if (removals > 0 && std::string_view(path).ends_with(working_directory)) {
+        --removals;
+        rmdir(path);
+    }
+    errno = error;
+    return result;
+}
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -271,6 +291,17 @@ TEST_F(Relocation, TheClientsRoadNeedsNoDirectoryBeforeTheServerIsReady)
         server.release("JOBM_prepareArchiveEx");
     });
     EXPECT_THAT(relocated, FieldsAre(0, IsEmpty(), ElementsAre(0)));
+}
+
+TEST_F(Relocation, AnotherProcessMayRemoveTheClientsEmptyDirectoryAtAnyMoment)
+{
+    server.bend("JOBM_relocateJobs", {.not_offered = true});
+    for (const bool is_there : {true, false}) {
+        if (is_there) fs::create_directory(working_directory);
+        removals = is_there ? 1 : 2; // the second is that of the last moment
+        EXPECT_THAT(relocate({add_job(server, is_there ? "a" : "b")}, results), FieldsAre(0, IsEmpty(), ElementsAre(0)));
+        EXPECT_EQ(removals, 0);
+    }
 }
 
 TEST_F(Relocation, ADestinationOnThisMachineIsAskedForItsAddress)
