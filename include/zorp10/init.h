@@ -34,7 +34,8 @@ ZORP_BEGIN
 
 /* Connects with a handle that the library allocates, and that INIT_disconnect releases. A failure leaves nothing to release.
  *
- *   hostname          a name or an address, of at most 255 characters. Of several addresses the first that answers is taken
+ *   hostname          a name or an address, of at most 255 characters. Of several addresses the first that answers is taken.
+ *                     While none does, as behind a firewall that drops packets, one is tried again every two seconds
  *   username          NULL or empty: nobody logs in. A user of a domain is "domain/:name". Sessions are opened with the same
  *                     name and password, for NULL as "guest"
  *   application_name  what the server is told; for NULL the environment variable "_". It and the key may be NULL
