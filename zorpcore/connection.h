@@ -38,7 +38,11 @@ struct Patience {
     bool extended = false;                  // by as much as the thread came late to its last look
     Clock::time_point next_look = std::min(until, idle_seconds < 1 ? never : since + between_looks());
 
-    Clock::duration between_looks() const { return Clock::duration(std::chrono::seconds(idle_seconds)) / 8; }
+    // Soon enough to tell the arrival of a request from what its host answers to the system's first probe (see keep_alive).
+    Clock::duration between_looks() const
+    {
+        return std::min<Clock::duration>(Clock::duration(std::chrono::seconds(idle_seconds)) / 8, std::chrono::seconds(5));
+    }
     bool due() const { return next_look <= Clock::now() || (watch && watch->cancelled()); }
     // Takes note of when the server was last heard, and sets the next look. 0, or the code for giving up.
     std::int32_t look(Clock::time_point heard);

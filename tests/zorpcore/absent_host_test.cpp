@@ -34,8 +34,22 @@ void cut_off(int port)
     ASSERT_GT(found, 0);
 }
 
+using Clock = std::chrono::steady_clock;
+
+// The answers of its host to the system's probes are none of its own.
+void wait_for_a_silent_server()
+{
+    Puppet silent;
+    const auto begin = Clock::now();
+    EXPECT_EQ(call(silent.uid, "unanswered", {}, {.total = 0, .idle = 84}).code, ZORPCORE_NO_REPLY);
+    EXPECT_GT(Clock::now() - begin, 83s);
+    EXPECT_LT(Clock::now() - begin, 91s);
+}
+
 TEST(AbsentHost, IsNoticedAfterAMinuteWhetherCallsAreMadeOrNot)
 {
+    auto waiting = std::async(std::launch::async, wait_for_a_silent_server);
+
     Puppet reads_nothing;
     auto patient = std::async(std::launch::async, [&] {
         const std::string text(32 << 20, 'x');
@@ -74,6 +88,7 @@ TEST(AbsentHost, IsNoticedAfterAMinuteWhetherCallsAreMadeOrNot)
     // The time when nothing was asked of a host is no absence.
     for (const int32 uid : {idle, idle_at_first}) EXPECT_EQ(call(uid, "trpc_ping", {}, {.one_way = true}).code, ZORPCORE_ONE_WAY);
     for (const int32 uid : {busy, quiet, idle, idle_at_first}) tessary_trpc_io_disconnect(uid);
+    waiting.get();
 }
 
 } // namespace
