@@ -13,7 +13,7 @@ namespace zorpcore {
 namespace {
 
 constexpr auto rest = std::chrono::milliseconds(5);      // for a connection that a call was reading
-constexpr auto between_rounds = std::chrono::seconds(5); // in search of hosts that have vanished
+constexpr auto between_rounds = std::chrono::seconds(4); // in search of broken connections
 
 epoll_event interest(std::int32_t connection, bool input, bool output)
 {

@@ -1,6 +1,6 @@
 // The core's own thread: it reads the connections that no call is reading, and so notices events, status and a broken
 // connection. A connection that is called all the time is left alone, since waking one thread more costs as much as a call. Now
-// and then it looks among all of them for hosts that have vanished.
+// and then it looks among all of them for those whose hosts can't reach each other any more.
 #pragma once
 
 #include <cstdint>

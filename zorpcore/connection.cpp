@@ -32,7 +32,9 @@ constexpr std::size_t much_left = 256 << 10;    // small messages wait, too, whe
 constexpr std::size_t many_callers = 8;
 constexpr int rounds = 16; // of others' messages that a caller writes before it looks after its own
 
-constexpr std::chrono::seconds longest_absence{60}; // of the server's host, before its connection counts as broken
+// Before a connection counts as broken:
+constexpr std::chrono::seconds longest_absence{60}; // of the server's host
+constexpr std::chrono::seconds longest_leave{12};   // of this host, to another network; no sound connection is quiet for so long
 
 // Never destroyed: threads may still call while the process exits.
 struct Register {
@@ -90,6 +92,31 @@ bool same_host(const sockaddr_storage &one, const sockaddr_storage &other)
     const auto &a = reinterpret_cast<const sockaddr_in6 &>(one).sin6_addr;
     const auto &b = reinterpret_cast<const sockaddr_in6 &>(other).sin6_addr;
     return std::memcmp(&a, &b, sizeof a) == 0;
+}
+
+bool is_link_local(const sockaddr_storage &address)
+{
+    if (address.ss_family == AF_INET)
+        return ntohl(reinterpret_cast<const sockaddr_in &>(address).sin_addr.s_addr) >> 16 == 0xa9fe; // 169.254
+    return IN6_IS_ADDR_LINKLOCAL(&reinterpret_cast<const sockaddr_in6 &>(address).sin6_addr);
+}
+
+// The next two ask the system with a datagram socket, which sends nothing. When in doubt, nothing has changed.
+bool is_own_address(const sockaddr_storage &address, socklen_t size)
+{
+    const Descriptor probe(::socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    return ::bind(probe.number(), reinterpret_cast<const sockaddr *>(&address), size) == 0 || errno != EADDRNOTAVAIL;
+}
+
+// A host whose network is just coming up may have only a link-local address, from which nothing gets beyond the link.
+bool has_way_to(const sockaddr_storage &address, socklen_t size)
+{
+    const Descriptor probe(::socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    sockaddr_storage from{};
+    socklen_t from_size = sizeof from;
+    return ::connect(probe.number(), reinterpret_cast<const sockaddr *>(&address), size) == 0 &&
+           getsockname(probe.number(), reinterpret_cast<sockaddr *>(&from), &from_size) == 0 &&
+           (is_link_local(address) || !is_link_local(from));
 }
 
 // A body begins with the length of the rest, on which its readers rely. In place of one where it is wrong they get one
@@ -784,8 +811,25 @@ bool Connection::host_has_vanished()
 {
     const Delivery delivery = delivery_of(stream_.socket());
     const auto now = Clock::now();
-    absent_since_ = delivery.unanswered ? std::max(std::min(absent_since_, now), now - delivery.quiet) : never;
-    return absent_since_ <= now - longest_absence && !lost();
+    const auto lasts = [&](Clock::time_point &since, bool still, std::chrono::seconds longest) {
+        since = still ? std::max(std::min(since, now), now - delivery.quiet) : never;
+        return since <= now - longest;
+    };
+    const bool absent = lasts(absent_since_, delivery.unanswered, longest_absence);
+    const bool left = lasts(left_since_, this_host_has_left(), longest_leave);
+    return (absent || left) && !lost();
+}
+
+// The connection's own address is gone, and the server can be reached from another. An address that was never seen here may
+// belong to another network namespace, and a server on this host has gone with its address.
+bool Connection::this_host_has_left()
+{
+    sockaddr_storage own{};
+    socklen_t size = sizeof own;
+    if (getsockname(stream_.socket(), reinterpret_cast<sockaddr *>(&own), &size) != 0) return false;
+    const bool gone = !is_own_address(own, size);
+    if (!gone) own_address_seen_ = true;
+    return gone && own_address_seen_ && !peer_->on_this_host && has_way_to(peer_->address, peer_->address_size);
 }
 
 // While data is on its way the system asks for no other sign of the host, and goes on sending for a quarter of an hour.
@@ -797,7 +841,7 @@ void Connection::end_where_the_host_has_vanished()
         const auto found = std::ranges::find_if(all().connections, has_vanished);
         return found == all().connections.end() ? nullptr : found->second;
     };
-    while (const auto connection = next()) connection->lose("its host has vanished");
+    while (const auto connection = next()) connection->lose("its host can't be reached any more");
 }
 
 } // namespace zorpcore

@@ -38,7 +38,11 @@ struct Patience {
     bool extended = false;                  // by as much as the thread came late to its last look
     Clock::time_point next_look = std::min(until, idle_seconds < 1 ? never : since + between_looks());
 
-    Clock::duration between_looks() const { return Clock::duration(std::chrono::seconds(idle_seconds)) / 8; }
+    // Soon enough to tell the arrival of a request from what its host answers to the system's first probe (see keep_alive).
+    Clock::duration between_looks() const
+    {
+        return std::min<Clock::duration>(Clock::duration(std::chrono::seconds(idle_seconds)) / 8, std::chrono::seconds(5));
+    }
     bool due() const { return next_look <= Clock::now() || (watch && watch->cancelled()); }
     // Takes note of when the server was last heard, and sets the next look. 0, or the code for giving up.
     std::int32_t look(Clock::time_point heard);
@@ -104,7 +108,7 @@ public:
     // For the caretaker. The first two leave the connection watched, unless a call is reading it.
     bool tend(); // false: come back later, a call is reading
     void watch_again();
-    static void end_where_the_host_has_vanished();
+    static void end_where_the_host_has_vanished(); // or this one has left the network between them
 
 private:
     using Lock = std::unique_lock<std::mutex>;
@@ -148,6 +152,7 @@ private:
     void cancel(Caller *caller);
     void lose(const char *reason);
     bool host_has_vanished();
+    bool this_host_has_left();
 
     std::int32_t number_ = 0;
     std::int32_t event_channel_ = -1;
@@ -165,6 +170,8 @@ private:
 
     // The caretaker's.
     Clock::time_point absent_since_ = never; // the host has answered nothing since, though it should have
+    Clock::time_point left_since_ = never;   // this host has been in another network since
+    bool own_address_seen_ = false;          // among this host's
 
     // The writing thread's.
     Bytes unsent_; // given up in the middle: has to go out before anything else

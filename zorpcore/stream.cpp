@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <future>
+#include <list>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -39,6 +40,8 @@ constexpr timeval a_moment{.tv_sec = 0, .tv_usec = 5000};
 constexpr std::size_t sealed_size = 64 << 10; // TLS turns the bytes over in portions of about this size
 constexpr int most_waiting = 512 << 10;       // bytes in the system that aren't on their way yet: later calls wait behind them
 constexpr auto head_start = std::chrono::milliseconds(250); // of each address over the next
+constexpr auto between_repeated = std::chrono::seconds(2);  // attempts, when all addresses have been tried
+constexpr std::size_t most_repeated = 8;                    // at a time, so each has sixteen seconds for its answer
 
 struct FreeAddresses {
     void operator()(addrinfo *addresses) const { freeaddrinfo(addresses); }
@@ -123,32 +126,57 @@ bool is_connected(int socket)
     return getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
 }
 
+struct Attempt {
+    const addrinfo *address;
+    Descriptor socket;
+};
+using Attempts = std::list<Attempt>;
+
+// The connection that comes about by then, if one does. Attempts that fail are dropped.
+std::optional<Descriptor> wait_for_answer(std::initializer_list<Attempts *> all, Clock::time_point until)
+{
+    std::vector<pollfd> sockets;
+    for (const Attempts *const attempts : all)
+        for (const Attempt &attempt : *attempts) sockets.push_back({attempt.socket.number(), POLLOUT, 0});
+    wait_for(sockets, until);
+    auto socket = sockets.begin();
+    for (Attempts *const attempts : all)
+        for (auto next = attempts->begin(); next != attempts->end(); ++socket) {
+            const auto attempt = next++;
+            if (!socket->revents) continue;
+            if (is_connected(socket->fd)) return std::move(attempt->socket);
+            attempts->erase(attempt);
+        }
+    return std::nullopt;
+}
+
 // An address may swallow all that is sent there. So the next one is soon tried beside it, and the first that answers is taken.
+// It may also do so for a while only, and the system repeats itself ever more rarely. So new attempts follow the first ones,
+// which alone decide when there is no connection to be had.
 Descriptor connect(const std::string &host, std::int32_t port, Clock::time_point until)
 {
     if (port < 0 || port > 65535) throw no_connection;
     fill_standard_descriptors(); // all that the core opens comes after this
     const Addresses addresses = look_up(host, port, until);
-    std::vector<Descriptor> sockets;
-    std::vector<pollfd> attempts; // one a socket
-    std::size_t open = 0;
-    for (const addrinfo *next = addresses.get(); next || open > 0;) {
+    Attempts first; // one an address
+    Attempts repeated;
+    Clock::time_point next_repeated;
+    for (const addrinfo *next = addresses.get(); next || !first.empty();) {
         if (next) {
-            if (auto socket = set_out(*next, open > 0)) {
-                attempts.push_back({socket->number(), POLLOUT, 0});
-                sockets.push_back(std::move(*socket));
-                ++open;
-            }
+            if (auto socket = set_out(*next, !first.empty())) first.push_back({next, std::move(*socket)});
             next = next->ai_next;
+            next_repeated = Clock::now() + between_repeated;
+        } else if (next_repeated <= Clock::now()) {
+            first.splice(first.end(), first, first.begin()); // each address in its turn
+            const addrinfo *const address = first.back().address;
+            if (auto socket = set_out(*address, true)) repeated.push_back({address, std::move(*socket)});
+            if (repeated.size() > most_repeated) repeated.pop_front();
+            next_repeated = Clock::now() + between_repeated;
         }
-        if (open == 0) continue;
-        if (!wait_for(attempts, next ? std::min(until, Clock::now() + head_start) : until) && Clock::now() >= until) break;
-        for (std::size_t i = 0; i < attempts.size(); ++i) {
-            if (!attempts[i].revents) continue;
-            if (is_connected(attempts[i].fd)) return std::move(sockets[i]);
-            attempts[i] = {-1, 0, 0}; // passed over from now on
-            --open;
-        }
+        if (first.empty()) continue;
+        const auto next_start = next ? Clock::now() + head_start : next_repeated;
+        if (auto socket = wait_for_answer({&first, &repeated}, std::min(until, next_start))) return std::move(*socket);
+        if (Clock::now() >= until) break;
     }
     throw no_connection;
 }

@@ -15,7 +15,8 @@
  *
  * A call that begins while any connection is down fails at once with -9. One that is under way when an automatic connection
  * breaks is tried again from its start every two seconds, until the handle's timeout has passed; but see ZORP_ONCE (marks.h).
- * A server's host that vanishes without a word, as when it loses power, is noticed after about a minute.
+ * A server's host that vanishes without a word, as when it loses power, is noticed after about a minute. When a laptop changes
+ * networks, its connections end about 15 seconds after the server can be reached over the new one.
  *
  * When an automatic connection has come back, go on in your sessions: the server may still have them. If it has lost them, as in
  * a restart, it refuses calls in them, mostly with -12. Open them again then; the old ones need no close. If you open another
@@ -34,7 +35,8 @@ ZORP_BEGIN
 
 /* Connects with a handle that the library allocates, and that INIT_disconnect releases. A failure leaves nothing to release.
  *
- *   hostname          a name or an address, of at most 255 characters. Of several addresses the first that answers is taken
+ *   hostname          a name or an address, of at most 255 characters. Of several addresses the first that answers is taken.
+ *                     While none does, as behind a firewall that drops packets, one is tried again every two seconds
  *   username          NULL or empty: nobody logs in. A user of a domain is "domain/:name". Sessions are opened with the same
  *                     name and password, for NULL as "guest"
  *   application_name  what the server is told; for NULL the environment variable "_". It and the key may be NULL

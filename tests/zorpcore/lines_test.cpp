@@ -35,6 +35,9 @@ namespace {
 // The addresses of a host that has several.
 std::vector<std::string> addresses;
 
+// Runs before a socket sets out for a host.
+std::atomic<const std::function<void(int socket)> *> before_connect = nullptr;
+
 // Runs when a thread next wakes another that waits for the network.
 std::atomic<const std::function<void()> *> before_next_alarm = nullptr;
 
@@ -51,6 +54,13 @@ std::atomic<const std::function<void()> *> before_next_alarm = nullptr;
         next = &(*next)->ai_next;
     }
     return 0;
+}
+
+[[gnu::visibility("default")]] int connect(int socket, const sockaddr *address, socklen_t size)
+{
+    static const auto set_out = reinterpret_cast<decltype(connect) *>(dlsym(RTLD_NEXT, "connect"));
+    if (const auto *const act = before_connect.load()) (*act)(socket);
+    return set_out(socket, address, size);
 }
 
 [[gnu::visibility("default")]] int eventfd_write(int descriptor, eventfd_t value)
@@ -332,6 +342,35 @@ TEST(SeveralAddresses, AreTriedSideBySide)
         const int32 uid = connection_to(server.port(), 0, 2, false, "several.example");
         EXPECT_EQ(uid > 0, connects);
         EXPECT_EQ(Clock::now() - begin < 1500ms, connects);
+        tessary_trpc_io_disconnect(uid);
+    }
+}
+
+// Whatever the host answers to an attempt is lost, for good or for a while.
+TEST(DroppedPackets, AreFollowedByNewAttemptsBesideTheOldOnes)
+{
+    PrintServer server;
+    for (const int answered : {0, 1}) {
+        int attempts = 0;
+        std::future<void> later;
+        const std::function<void(int)> lose_answers = [&](int socket) {
+            const int attempt = attempts++;
+            if (attempt == 1 && answered == 1) return;
+            sock_filter nothing[] = {BPF_STMT(BPF_RET | BPF_K, 0)};
+            const sock_fprog filter{std::size(nothing), nothing};
+            EXPECT_EQ(setsockopt(socket, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter), 0);
+            if (attempt > 0 || answered > 0) return;
+            later = std::async(std::launch::async, [=] {
+                std::this_thread::sleep_for(2500ms);
+                const int unused = 0;
+                EXPECT_EQ(setsockopt(socket, SOL_SOCKET, SO_DETACH_FILTER, &unused, sizeof unused), 0);
+            });
+        };
+        before_connect = &lose_answers;
+        const int32 uid = connection_to(server.port());
+        before_connect = nullptr;
+        EXPECT_EQ(call(uid, "trpc_ping").code, 0) << answered;
+        EXPECT_GT(attempts, 1);
         tessary_trpc_io_disconnect(uid);
     }
 }
