@@ -154,12 +154,12 @@ TEST_F(Steps, WithdrawInterestsInTheirOrderAndWaitOnceForASilentServer)
 // Once one of them has waited in vain, the others don't wait for an answer, and only that tells a session's ID.
 TEST_F(Steps, OpenNoSessionOnASilentServerAfterTheirCancel)
 {
-    INIT_setIdleTimeout(handle, 3, nullptr);
-    server.bend("FT_checkError", {.silent = true, .times = 1});
+    server.bend("trpc_set_interest", {.silent = true, .times = 1});
     Body body([&](TessaryNBTicket *ticket) {
         const BodyRun run{TicketId(ticket)};
         NB_cancel(ticket);
-        EXPECT_EQ(FT_checkError(&session, nullptr), TESSARY_RESULT_TIMEOUT);
+        const auto ignore = [](zorpcore_event *, void *) {};
+        EXPECT_EQ(EventInterest(handle, {{1}}, ignore, nullptr, ticket).result(), TESSARY_RESULT_TIMEOUT);
         return Session(handle, FT_openSession, FT_closeSession).result();
     });
     EXPECT_EQ(body.result(), TESSARY_RESULT_TIMEOUT);
