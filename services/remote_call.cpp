@@ -27,6 +27,8 @@ bool is_open(const Wire &wire, TessaryServerHandle *handle)
     return wire.out && wire.in && state_of(handle) == TESSARY_RESULT_OK;
 }
 
+bool is_new_session(const Item &item) { return item.kind == Kind::session_handle && item.way == Way::out; }
+
 int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle, const Wire &wire, bool confirmed,
            JobCall &job, CoreBlock &reply)
 {
@@ -41,8 +43,9 @@ int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandl
     const char *const position = wire.out->buffer ? wire.out->buffer + wire.out->offset : nullptr;
     const int32 seconds = time_limit(handle);
     const Terms terms = CallTerms::of(handle);
-    // Such a step is sent all the same, since it may tidy up, and ends as it would after the wait.
+    // Such a step is sent all the same, since it may tidy up, and ends as it would after the wait. But a session would stay open.
     const bool is_in_vain = !operation.push && terms.grace < 1 && BodyRun::waits_no_more_for(wire.uid);
+    if (is_in_vain && std::ranges::any_of(operation.parameters, is_new_session)) return ZORPCORE_NOT_SENT;
     const int32 awaited = terms.unless_silent || is_in_vain ? ZORPCORE_UNLESS_SILENT : ZORPCORE_AWAITED;
     char *answer = nullptr;
     int32 code = [&] {
@@ -69,8 +72,7 @@ int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandl
 void bind_new_sessions(const Operation &operation, const Slot *arguments, TessaryServerHandle *handle)
 {
     for (std::size_t i = 0; i < operation.parameters.size(); ++i) {
-        const Item &item = operation.parameters[i];
-        if (item.kind != Kind::session_handle || item.way != Way::out) continue;
+        if (!is_new_session(operation.parameters[i])) continue;
         if (auto *const session = arguments[i].as<TessarySessionHandle *>()) session->server_handle = handle;
     }
 }

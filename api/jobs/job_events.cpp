@@ -148,17 +148,19 @@ TessaryResult deliver_list(JobSubscription &subscription, Attempts &attempts)
     int32 count = 0;
     Page page;
     TessaryResult result = JOBM_getNumJobs(jobs, &count, nullptr);
+    // A list from before a reconnection has jobs that may be gone, and doesn't make up for what came before it, even when it is
+    // empty. While no job is shown, another list can take its place.
+    const auto is_outdated = [&] {
+        return list.shown.empty() && read(subscription.server->uid) != list.locked_over && attempts.remain();
+    };
     for (int64 skip = 0; !failed(result) && skip < count; skip += page.count()) {
         result = page.read(jobs, skip);
-        // A list from before a reconnection has jobs that may be gone. While none is shown, another list can take its place.
-        const bool is_old = read(subscription.server->uid) != list.locked_over;
-        if (list.shown.empty() && is_old && attempts.remain()) return TESSARY_RESULT_CONNECTION_FAILED;
-
+        if (is_outdated()) break;
         while (skip > 0 && is_out_of_reach(result) && attempts.take_after(result)) result = page.read(jobs, skip);
         if (page.count() == 0) break;
         deliver_page(subscription, page);
     }
-    return result;
+    return is_outdated() ? TESSARY_RESULT_CONNECTION_FAILED : result;
 }
 
 // An outage between two calls is waited out like one during a call: the session outlives it, and would keep the list locked.

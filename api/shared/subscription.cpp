@@ -33,6 +33,7 @@ void EventInterest::widen(Interests all)
     std::vector<int32> further = all.classes;
     std::erase_if(further, [this](int32 code) { return std::ranges::count(interests_.classes, code) > 0; });
     const int32 code = con_change_interests(connection_, further.data(), static_cast<int32>(further.size()), true, begun_);
+    if (code == ZORPCORE_NO_REPLY) BodyRun::note_vain_wait(connection_);
     interests_ = std::move(all); // only now: without memory none of the others has been counted
     result_ = first_failure(result_, tessary_client_trpc_map_return_codes(code, handle_, "con_change_interests"));
 }

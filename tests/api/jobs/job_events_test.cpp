@@ -242,6 +242,24 @@ TEST_F(JobSubscription, TheListIsNotFollowedByOldNewsFromBeforeACut)
     }
 }
 
+TEST_F(JobSubscription, AnEmptyListIsNotFollowedByOldNewsEither)
+{
+    server.bend("JOBM_getNumJobs", {.hold = true, .cut = Bend::Cut::before_reply, .times = 1});
+    JobEvents events;
+    Ticket ticket;
+    ASSERT_EQ(JOBM_getEventsEx(jobs, true, events.take, &events, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("JOBM_getNumJobs"));
+    const std::string gone = server.jobs.add();
+    INIT_serverIsReady(handle, nullptr); // its event has arrived now
+    server.stop();
+    server.release("JOBM_getNumJobs");
+    server.jobs.remove(gone);
+    server.start();
+    ASSERT_TRUE(reaches(ticket, 1));
+    const std::string id = server.jobs.add();
+    EXPECT_THAT(events.wait_for(2), ElementsAre(end_of_list, Seen{TESSARY_JOBEVENTTYPE_NEW_JOB, id}));
+}
+
 TEST_F(JobSubscription, ChangesAreCoalescedFromVersion317On)
 {
     const std::string id = server.jobs.add({{"device index", "1"}});

@@ -151,6 +151,22 @@ TEST_F(Steps, WithdrawInterestsInTheirOrderAndWaitOnceForASilentServer)
     EXPECT_THAT(told(), ElementsAre("1 1, no answer", "1 1"));
 }
 
+// Once one of them has waited in vain, the others don't wait for an answer, and only that tells a session's ID.
+TEST_F(Steps, OpenNoSessionOnASilentServerAfterTheirCancel)
+{
+    server.bend("trpc_set_interest", {.silent = true, .times = 1});
+    Body body([&](TessaryNBTicket *ticket) {
+        const BodyRun run{TicketId(ticket)};
+        NB_cancel(ticket);
+        const auto ignore = [](zorpcore_event *, void *) {};
+        EXPECT_EQ(EventInterest(handle, {{1}}, ignore, nullptr, ticket).result(), TESSARY_RESULT_TIMEOUT);
+        return Session(handle, FT_openSession, FT_closeSession).result();
+    });
+    EXPECT_EQ(body.result(), TESSARY_RESULT_TIMEOUT);
+    EXPECT_EQ(FT_checkError(&session, nullptr), TESSARY_RESULT_OK);
+    EXPECT_THAT(server.log("FT_openSession"), testing::IsEmpty());
+}
+
 // Its connection has no time limit and would be waited for for ever.
 TEST_F(Steps, EndASubscriptionWhoseCallbackWaitsForAVanishedServer)
 {
