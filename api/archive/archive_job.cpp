@@ -76,6 +76,7 @@ private:
         transfers.close();
         if (!failed(result)) result = write_file(directory + description_file, prepared_.description(title));
         if (!failed(result)) result = write_file(directory + completion_marker, "");
+        if (!failed(result)) result = failure_if_in_vain(session_->server_handle);
         if (failed(result)) return result;
 
         prepared_.archive_name = new_text(archive.name);

@@ -180,6 +180,7 @@ TessaryResult trpc_blocking_JOBM_updateContainerJob(TessarySessionHandle *sessio
     Exchange exchange(session, container, type, before.children, *children);
 
     const CallTerms bridged = bridge_outages(session);
+    if (const TessaryResult hopeless = failure_if_in_vain(session->server_handle); failed(hopeless)) return hopeless;
     if (jobfile)
         if (const TessaryResult replaced = replace_source(session, container, type, jobfile); failed(replaced)) return replaced;
 

@@ -96,10 +96,8 @@ void deliver_page(JobSubscription &subscription, const Page &page)
     }
 }
 
-// A silent server, one that is going down and a lost connection have kept something back.
-constexpr bool may_come_later(TessaryResult result) { return is_out_of_reach(result) || result == TESSARY_RESULT_INVALID_HANDLE; }
-
-// Of one subscription at its list. Without them the jobs that a failure has kept back would be missing for good.
+// Of one subscription at its list. Without them the jobs that a silent server, or one that is going down, has kept back would be
+// missing for good.
 class Attempts {
 public:
     explicit Attempts(TessaryNBTicket *ticket) : ticket_(ticket) {}
@@ -107,7 +105,7 @@ public:
     bool remain() const { return left_ > 0 && !nb_is_canceled(ticket_); }
     bool take_after(TessaryResult failure)
     {
-        if (!may_come_later(failure) || !remain()) return false;
+        if (!is_unknown(failure) || !remain()) return false;
         --left_;
         if (failure == TESSARY_RESULT_INVALID_HANDLE) pause(1, ticket_); // the server's connections may go next
         return !nb_is_canceled(ticket_);
@@ -143,11 +141,11 @@ TessaryResult deliver_list(JobSubscription &subscription, Attempts &attempts)
     InitialList &list = subscription.list;
     if (list.shown.empty()) list.locked_over = read(subscription.server->uid);
     const ListLock lock(jobs);
-    if (may_come_later(lock.result())) return lock.result(); // a server that refuses to lock has the list all the same
+    if (is_unknown(lock.result())) return lock.result(); // a server that refuses to lock has the list all the same
 
     int32 count = 0;
     Page page;
-    TessaryResult result = JOBM_getNumJobs(jobs, &count, nullptr);
+    TessaryResult result = ask(JOBM_getNumJobs, jobs, &count);
     // A list from before a reconnection has jobs that may be gone, and doesn't make up for what came before it, even when it is
     // empty. While no job is shown, another list can take its place.
     const auto is_outdated = [&] {

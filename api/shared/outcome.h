@@ -9,6 +9,7 @@
 
 #include "api/shared/results.h"
 #include "services/body_run.h"
+#include "services/call.h"
 
 namespace zorp10 {
 
@@ -34,6 +35,13 @@ constexpr TessaryResult failure_unless_none(TessaryResult result)
 {
     const bool is_none = result == TESSARY_RESULT_ITEM_NOT_FOUND || result == TESSARY_RESULT_KEY_NOT_FOUND;
     return is_none ? TESSARY_RESULT_OK : result;
+}
+
+// Before a step that leaves the work half done without those behind it. TESSARY_RESULT_TIMEOUT when the call has been cancelled
+// and has waited in vain for the server, since none of them would be waited for.
+inline TessaryResult failure_if_in_vain(TessaryServerHandle *server)
+{
+    return BodyRun::waits_no_more_for(read(server->uid)) ? TESSARY_RESULT_TIMEOUT : TESSARY_RESULT_OK;
 }
 
 // While it lives, a call with outputs that ends with 0 is TESSARY_RESULT_PROTOCOL_ERROR when no reply has come, or one that lacks

@@ -141,6 +141,21 @@ TEST_F(Archiving, ACancelledDownloadLeavesNothing)
     EXPECT_THAT(server.log("JOBM_finalizeArchive"), IsEmpty());
 }
 
+// None of the steps behind the finalization would be waited for.
+TEST_F(Archiving, ACancelBeforeASilentServerLeavesTheJobAsItIs)
+{
+    add_job(server, "menu");
+    INIT_setIdleTimeout(handle, 3, nullptr);
+    server.bend("FT_closeSession", {.silent = true, .times = 1}); // whose failure doesn't count
+    char *name = nullptr;
+    Ticket ticket;
+    ASSERT_EQ(JOBM_archiveJob(jobs, "menu", 1, 1, 1, folder.c_str(), &name, ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("FT_closeSession"));
+    EXPECT_EQ(ticket.cancel(), TESSARY_RESULT_CANCELED);
+    EXPECT_THAT(names_in(folder), IsEmpty());
+    EXPECT_THAT(server.log("JOBM_finalizeArchive"), IsEmpty());
+}
+
 TEST_F(Archiving, AServerArchiveShowsTheServersProgressAndCanBeCancelled)
 {
     add_job(server, "menu");

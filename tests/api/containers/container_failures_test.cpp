@@ -13,6 +13,21 @@ namespace {
 
 using Failures = ContainerTest;
 
+// A new source without its new children would be worse than the old one.
+TEST_F(Failures, ACancelledUpdateSendsNoSourceToASilentServer)
+{
+    given("original", {"A", "B"});
+    INIT_setIdleTimeout(handle, 3, nullptr);
+    server.bend("JOBM_getJobAttribute", {.silent = true, .times = 1}); // that of its type, whose failure doesn't count
+    TextArray children{"C"};
+    Ticket ticket;
+    ASSERT_EQ(JOBM_updateContainerJob(session, children, children, 1, "/jobfile", "X", ticket), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("JOBM_getJobAttribute"));
+    EXPECT_EQ(ticket.cancel(), TESSARY_RESULT_CANCELED);
+    EXPECT_THAT(server.log("JOBM_updateSourceData"), IsEmpty());
+    EXPECT_EQ(listed("X"), "AB");
+}
+
 TEST_F(Failures, MissingTextsAreRefusedBeforeAnythingIsSent)
 {
     given("batch", {"A"});
