@@ -346,6 +346,24 @@ TEST(SeveralAddresses, AreTriedSideBySide)
     }
 }
 
+// One address refuses while its server starts, and the other answers nothing.
+TEST(SeveralAddresses, AreTriedAgainAlsoAfterARefusal)
+{
+    const PrintServer elsewhere;
+    const DeadEnd dead("127.0.0.2", elsewhere.port());
+    std::optional<PrintServer> starting;
+    int attempts = 0;
+    const std::function<void(int)> start = [&](int) {
+        if (++attempts == 3) starting.emplace(PrintServer::Options{.port = elsewhere.port(), .address = "127.0.0.3"});
+    };
+    addresses = {"127.0.0.3", "127.0.0.2"};
+    before_connect = &start;
+    const int32 uid = connection_to(elsewhere.port(), 0, 10, false, "several.example");
+    before_connect = nullptr;
+    EXPECT_GT(uid, 0);
+    tessary_trpc_io_disconnect(uid);
+}
+
 // Whatever the host answers to an attempt is lost, for good or for a while.
 TEST(DroppedPackets, AreFollowedByNewAttemptsBesideTheOldOnes)
 {
