@@ -16,7 +16,8 @@
  * A call that begins while any connection is down fails at once with -9. One that is under way when an automatic connection
  * breaks is tried again from its start every two seconds, until the handle's timeout has passed; but see ZORP_ONCE (marks.h).
  * A server's host that vanishes without a word, as when it loses power, is noticed after about a minute. When a laptop changes
- * networks, its connections end about 15 seconds after the server can be reached over the new one.
+ * networks, its connections end about 15 seconds after the server can be reached over the new one. Those over a VPN may end, too,
+ * when it is away for so long.
  *
  * When an automatic connection has come back, go on in your sessions: the server may still have them. If it has lost them, as in
  * a restart, it refuses calls in them, mostly with -12. Open them again then; the old ones need no close. If you open another

@@ -188,7 +188,7 @@ TEST(SlowLine, HidesNoServerThatAnswersNothing)
     tessary_trpc_io_disconnect(uid);
 }
 
-// Whoever gives up makes sure first that the answer isn't among what has arrived, and more arrives all the time.
+// A call that gives up makes sure first that the answer isn't among what has arrived, and more arrives all the time.
 TEST(FastLine, DelaysNobodyWhoseTimeIsUp)
 {
     Puppet server;
