@@ -809,6 +809,7 @@ void Connection::watch_again()
 // Its absence begins when it owes an answer, not with its last sign of life: an idle connection has none.
 bool Connection::host_has_vanished()
 {
+    if (lost()) return false;
     const Delivery delivery = delivery_of(stream_.socket());
     const auto now = Clock::now();
     const auto lasts = [&](Clock::time_point &since, bool still, std::chrono::seconds longest) {
@@ -817,7 +818,7 @@ bool Connection::host_has_vanished()
     };
     const bool absent = lasts(absent_since_, delivery.unanswered, longest_absence);
     const bool left = lasts(left_since_, this_host_has_left(), longest_leave);
-    return (absent || left) && !lost();
+    return absent || left;
 }
 
 // The connection's own address is gone, and the server can be reached from another. An address that was never seen here may

@@ -5,6 +5,6 @@
 
 namespace zorpcore {
 
-void signal_break(std::int32_t connection); // tells whoever re-establishes the handle's connection
+void signal_break(std::int32_t connection); // tells the connect call that re-establishes it
 
 } // namespace zorpcore

@@ -126,25 +126,21 @@ bool is_connected(int socket)
     return getsockopt(socket, SOL_SOCKET, SO_ERROR, &error, &size) == 0 && error == 0;
 }
 
-struct Attempt {
-    const addrinfo *address;
-    Descriptor socket;
-};
-using Attempts = std::list<Attempt>;
+using Attempts = std::list<Descriptor>;
 
 // The connection that comes about by then, if one does. Attempts that fail are dropped.
 std::optional<Descriptor> wait_for_answer(std::initializer_list<Attempts *> all, Clock::time_point until)
 {
     std::vector<pollfd> sockets;
     for (const Attempts *const attempts : all)
-        for (const Attempt &attempt : *attempts) sockets.push_back({attempt.socket.number(), POLLOUT, 0});
+        for (const Descriptor &attempt : *attempts) sockets.push_back({attempt.number(), POLLOUT, 0});
     wait_for(sockets, until);
     auto socket = sockets.begin();
     for (Attempts *const attempts : all)
         for (auto next = attempts->begin(); next != attempts->end(); ++socket) {
             const auto attempt = next++;
             if (!socket->revents) continue;
-            if (is_connected(socket->fd)) return std::move(attempt->socket);
+            if (is_connected(socket->fd)) return std::move(*attempt);
             attempts->erase(attempt);
         }
     return std::nullopt;
@@ -152,24 +148,27 @@ std::optional<Descriptor> wait_for_answer(std::initializer_list<Attempts *> all,
 
 // An address may swallow all that is sent there. So the next one is soon tried beside it, and the first that answers is taken.
 // It may also do so for a while only, and the system repeats itself ever more rarely. So new attempts follow the first ones,
-// which alone decide when there is no connection to be had.
+// also where a server has refused, since it may be starting. The first alone decide when there is no connection to be had.
 Descriptor connect(const std::string &host, std::int32_t port, Clock::time_point until)
 {
     if (port < 0 || port > 65535) throw no_connection;
     fill_standard_descriptors(); // all that the core opens comes after this
     const Addresses addresses = look_up(host, port, until);
-    Attempts first; // one an address
+    std::vector<const addrinfo *> ways; // the addresses to which there is one
+    Attempts first;                     // one for each
     Attempts repeated;
+    std::size_t turn = 0;
     Clock::time_point next_repeated;
     for (const addrinfo *next = addresses.get(); next || !first.empty();) {
         if (next) {
-            if (auto socket = set_out(*next, !first.empty())) first.push_back({next, std::move(*socket)});
+            if (auto socket = set_out(*next, !first.empty())) {
+                ways.push_back(next);
+                first.push_back(std::move(*socket));
+            }
             next = next->ai_next;
             next_repeated = Clock::now() + between_repeated;
         } else if (next_repeated <= Clock::now()) {
-            first.splice(first.end(), first, first.begin()); // each address in its turn
-            const addrinfo *const address = first.back().address;
-            if (auto socket = set_out(*address, true)) repeated.push_back({address, std::move(*socket)});
+            if (auto socket = set_out(*ways[turn++ % ways.size()], true)) repeated.push_back(std::move(*socket));
             if (repeated.size() > most_repeated) repeated.pop_front();
             next_repeated = Clock::now() + between_repeated;
         }

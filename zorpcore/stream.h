@@ -65,7 +65,7 @@ public:
     // Until the socket is ready for reading (POLLIN) or writing (POLLOUT), or the alarm rings. False: the time is up.
     bool wait(short events, Clock::time_point until, const Alarm *alarm = nullptr) const;
 
-    void cut(); // from any thread; wakes those who wait
+    void cut(); // from any thread; wakes the threads that wait
     int socket() const { return socket_.number(); }
 
 private:

@@ -42,7 +42,7 @@ int32 osa_mutex_give(osa_mutex *mutex)
 {
     const std::lock_guard held(mutex->lock);
     mutex->free = true;
-    mutex->given.notify_one(); // under the lock: whoever takes it may destroy it at once
+    mutex->given.notify_one(); // under the lock: the thread that takes it may destroy it at once
     return 0;
 }
 

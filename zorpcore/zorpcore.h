@@ -211,8 +211,8 @@ enum {
 };
 int32 tessary_trpc_io_initialize(const char *host, int32 port, int32 *version, int32 timeout, int32 io_flags, int32 tls_mode);
 void tessary_trpc_io_disconnect(int32 uid);
-/* Gives a handle the number of a new connection. Whoever reads it there finds the handle's interests and callbacks by it, also
- * before the connection is bound. */
+/* Gives a handle the number of a new connection. A call that reads it there finds the handle's interests and callbacks by it,
+ * also before the connection is bound. */
 void tessary_set_connection(TessaryServerHandle *handle, int32 uid);
 /* Binds a connection to its handle, and with it the interests and callbacks that the handle's last connection had, unless
  * that one was given up with killpack. When the core finds the connection broken, it gives the record's fbsignal, once. */

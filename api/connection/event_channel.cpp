@@ -64,7 +64,7 @@ TessaryResult trpc_blocking_INIT_waitForEventChannelInit(TessaryServerHandle *ha
     return trpc_blocking_INIT_waitForEventChannelInit2(handle, 4000, nbticket);
 }
 
-// The time limit is no failure: whoever has to know asks again, which costs nothing once the channel works.
+// The time limit is no failure: a caller that has to know asks again, which costs nothing once the channel works.
 TessaryResult trpc_blocking_INIT_waitForEventChannelInit2(TessaryServerHandle *handle, int32 timeout_msec,
                                                           TessaryNBTicket *nbticket)
 {

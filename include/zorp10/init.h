@@ -16,7 +16,8 @@
  * A call that begins while any connection is down fails at once with -9. One that is under way when an automatic connection
  * breaks is tried again from its start every two seconds, until the handle's timeout has passed; but see ZORP_ONCE (marks.h).
  * A server's host that vanishes without a word, as when it loses power, is noticed after about a minute. When a laptop changes
- * networks, its connections end about 15 seconds after the server can be reached over the new one.
+ * networks, its connections end about 15 seconds after the server can be reached over the new one. Those over a VPN may end, too,
+ * when it is away for so long.
  *
  * When an automatic connection has come back, go on in your sessions: the server may still have them. If it has lost them, as in
  * a restart, it refuses calls in them, mostly with -12. Open them again then; the old ones need no close. If you open another
@@ -222,7 +223,8 @@ ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_handleIsValid(TessaryServerHandle 
 ZORP_CLIENT TessaryResult INIT_serverIsReady(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Waits, without a time limit, until *handle is connected and its server is ready. handle is the variable that a running connect
- * fills, connect_nbticket that connect's ticket or NULL. When that connect ends, so does the wait: with its failure, and with
+ * fills, connect_nbticket that connect's ticket. With NULL for the ticket, the wait may go on when that connect has ended, until
+ * it is cancelled or another connect has filled the variable. With the ticket it ends too: with the connect's failure, and with
  * 0, ready or not, if it has made a connection that isn't automatic. If an automatic connect was cancelled, the result is -103,
  * and -103 or -12 if INIT_disconnect has ended it. After the cancel of any other it is that connect's own, often -9, or -103 if
  * that takes longer than a second to end. */

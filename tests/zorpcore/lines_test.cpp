@@ -188,7 +188,7 @@ TEST(SlowLine, HidesNoServerThatAnswersNothing)
     tessary_trpc_io_disconnect(uid);
 }
 
-// Whoever gives up makes sure first that the answer isn't among what has arrived, and more arrives all the time.
+// A call that gives up makes sure first that the answer isn't among what has arrived, and more arrives all the time.
 TEST(FastLine, DelaysNobodyWhoseTimeIsUp)
 {
     Puppet server;
@@ -344,6 +344,24 @@ TEST(SeveralAddresses, AreTriedSideBySide)
         EXPECT_EQ(Clock::now() - begin < 1500ms, connects);
         tessary_trpc_io_disconnect(uid);
     }
+}
+
+// One address refuses while its server starts, and the other answers nothing.
+TEST(SeveralAddresses, AreTriedAgainAlsoAfterARefusal)
+{
+    const PrintServer elsewhere;
+    const DeadEnd dead("127.0.0.2", elsewhere.port());
+    std::optional<PrintServer> starting;
+    int attempts = 0;
+    const std::function<void(int)> start = [&](int) {
+        if (++attempts == 3) starting.emplace(PrintServer::Options{.port = elsewhere.port(), .address = "127.0.0.3"});
+    };
+    addresses = {"127.0.0.3", "127.0.0.2"};
+    before_connect = &start;
+    const int32 uid = connection_to(elsewhere.port(), 0, 10, false, "several.example");
+    before_connect = nullptr;
+    EXPECT_GT(uid, 0);
+    tessary_trpc_io_disconnect(uid);
 }
 
 // Whatever the host answers to an attempt is lost, for good or for a while.
