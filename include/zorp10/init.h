@@ -223,9 +223,9 @@ ZORP_CLIENT ZORP_UNCHECKED TessaryResult INIT_handleIsValid(TessaryServerHandle 
 ZORP_CLIENT TessaryResult INIT_serverIsReady(TessaryServerHandle *handle, ZORP_TICKET);
 
 /* Waits, without a time limit, until *handle is connected and its server is ready. handle is the variable that a running connect
- * fills, connect_nbticket that connect's ticket. With NULL for the ticket, the wait may go on when that connect has ended, until
- * it is cancelled or another connect has filled the variable. With the ticket it ends too: with the connect's failure, and with
- * 0, ready or not, if it has made a connection that isn't automatic. If an automatic connect was cancelled, the result is -103,
+ * fills, connect_nbticket that connect's ticket. With NULL in its place the wait may go on after the connect's end, until it is
+ * cancelled or another connect fills the variable. With the ticket it ends when the connect does: with its failure, and with 0,
+ * ready or not, if it has made a connection that isn't automatic. If an automatic connect was cancelled, the result is -103,
  * and -103 or -12 if INIT_disconnect has ended it. After the cancel of any other it is that connect's own, often -9, or -103 if
  * that takes longer than a second to end. */
 ZORP_CLIENT TessaryResult INIT_waitForServerReady(
