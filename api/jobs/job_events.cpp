@@ -88,12 +88,13 @@ void deliver_page(JobSubscription &subscription, const Page &page)
 {
     InitialList &list = subscription.list;
     const int32 connection = read(subscription.server->uid);
-    for (std::size_t i = 0; i < page.ids().size(); ++i) {
-        char *const id = page.ids()[i];
-        if (!list.shown.insert(id).second) continue; // by an earlier attempt
-        if (connection != list.locked_over) list.resumed_over[id] = connection;
-        deliver_initial(subscription, id, page.attributes_of(i));
+    const std::span<char *const> ids = page.ids();
+    const auto last = std::ranges::find(ids, list.last_shown); // by an earlier attempt
+    for (auto id = last == ids.end() ? ids.begin() : std::next(last); id != ids.end(); ++id) {
+        if (connection != list.locked_over) list.resumed_over[*id] = connection;
+        deliver_initial(subscription, *id, page.attributes_of(static_cast<std::size_t>(id - ids.begin())));
     }
+    list.last_shown = ids.back();
 }
 
 // Of one subscription at its list. Without them the jobs that a silent server, or one that is going down, has kept back would be
@@ -133,13 +134,13 @@ private:
     const TessaryResult result_;
 };
 
-// Leaves out what an earlier attempt has shown.
+// Goes on behind what an earlier attempt has shown, and looks a page back for it: some of those jobs may have gone meanwhile.
 TessaryResult deliver_list(JobSubscription &subscription, Attempts &attempts)
 {
     Session jobs(subscription.server, JOBM_openSession, JOBM_closeSession);
     if (failed(jobs.result())) return jobs.result();
     InitialList &list = subscription.list;
-    if (list.shown.empty()) list.locked_over = read(subscription.server->uid);
+    if (list.passed == 0) list.locked_over = read(subscription.server->uid);
     const ListLock lock(jobs);
     if (is_unknown(lock.result())) return lock.result(); // a server that refuses to lock has the list all the same
 
@@ -149,14 +150,15 @@ TessaryResult deliver_list(JobSubscription &subscription, Attempts &attempts)
     // A list from before a reconnection has jobs that may be gone, and doesn't make up for what came before it, even when it is
     // empty. While no job is shown, another list can take its place.
     const auto is_outdated = [&] {
-        return list.shown.empty() && read(subscription.server->uid) != list.locked_over && attempts.remain();
+        return list.passed == 0 && read(subscription.server->uid) != list.locked_over && attempts.remain();
     };
-    for (int64 skip = 0; !failed(result) && skip < count; skip += page.count()) {
+    for (int64 skip = std::max<int64>(list.passed - page_size, 0); !failed(result) && skip < count; skip = list.passed) {
         result = page.read(jobs, skip);
         if (is_outdated()) break;
         while (skip > 0 && is_out_of_reach(result) && attempts.take_after(result)) result = page.read(jobs, skip);
         if (page.count() == 0) break;
         deliver_page(subscription, page);
+        list.passed = skip + page.count();
     }
     return is_outdated() ? TESSARY_RESULT_CONNECTION_FAILED : result;
 }
