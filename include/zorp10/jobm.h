@@ -1325,7 +1325,9 @@ ZORP_REMOTE TessaryResult JOBM_replaceSource(
  * to 49; from then on the call isn't repeated after a lost connection, and -9 may come with the job made. The file is read
  * once, just before that, so it may be a pipe.
  *
- * The job's files pass through the directory "impose.<job_id>" in the current one, so calls for the same job must not overlap.
+ * The job's files pass through the directory "impose.<job_id>" in the current one. Calls of this process for the same ID, on
+ * whichever server, take turns there: TESSARY_RESULT_BUSY when the handle's timeout (without one 128 seconds) has passed before one
+ * could begin. Those of several processes must not overlap.
  * Files that lie there already are removed; a link, or another user's directory, gives
  * TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. On a share where all belongs to another user, so does any directory of that name that
  * is there before the call. A file of the job that comes shorter than it was told gives -10, and no new job. */

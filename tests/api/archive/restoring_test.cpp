@@ -294,6 +294,27 @@ TEST_F(Restoring, ANewSourceMakesANewJob)
     EXPECT_THAT(names_in(folder), ElementsAre("new"));
 }
 
+TEST_F(Restoring, JobsOfTwoServersWithOneIdKeepTheirFilesApart)
+{
+    Stage other;
+    OpenSession others_jobs(other.handle, JOBM_openSession, JOBM_closeSession);
+    const std::string source = local / "new";
+    fill(source, "text");
+    for (printserver::WholeServer *const one : {&server, &other.server}) add_job(*one, "menu");
+    server.bend("FT_read64", {.hold = true});
+    char *id = nullptr, *others_id = nullptr;
+    Ticket ticket, others_ticket;
+    ASSERT_EQ(JOBM_duplicateAndReplaceSource2(jobs, "menu", source.c_str(), folder.c_str(), &id, ticket), 0);
+    ASSERT_TRUE(server.wait_for("FT_read64"));
+    ASSERT_EQ(JOBM_duplicateAndReplaceSource2(others_jobs, "menu", source.c_str(), folder.c_str(), &others_id, others_ticket), 0);
+    EXPECT_FALSE(other.server.wait_for("JOBM_prepareArchiveEx", 1, std::chrono::milliseconds(300)));
+    server.release("FT_read64");
+    EXPECT_EQ(ticket.result(), TESSARY_RESULT_OK);
+    EXPECT_EQ(others_ticket.result(), TESSARY_RESULT_OK);
+    EXPECT_EQ(server.printing.data(taken(id)), "text");
+    EXPECT_EQ(other.server.printing.data(taken(others_id)), "text");
+}
+
 TEST_F(Restoring, ASourceCanBeReplacedAgainWhereAllBelongsToAnotherUser)
 {
     add_job(server, "menu");
