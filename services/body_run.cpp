@@ -49,7 +49,7 @@ void BodyRun::note_vain_wait(int32 connection)
 bool BodyRun::waits_no_more_for(int32 connection)
 {
     for (const BodyRun *run = caller.run; run; run = run->outer_)
-        if (run->silent_ == connection && run->ticket_.cancelled()) return trpc_keeps_silent(connection);
+        if (run->silent_ == connection && run->ticket_.cancelled()) return trpc_keeps_silent(connection, 0);
     return false;
 }
 

@@ -1,5 +1,5 @@
-// The call that others work for. Those that a body makes, on its own thread or as steps on another, belong to the application's
-// call that has led to them: they end with it, and they can keep it from being repeated.
+// To which of the application's calls the library's own belong. Those that a body makes, on its own thread or as steps on
+// another, end with the call that has led to them, and can keep it from being repeated.
 #pragma once
 
 #include <atomic>

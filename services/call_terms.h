@@ -11,7 +11,7 @@ struct Terms {
     bool insists = false; // also a call that begins while it is down waits for it, for as long as patience_of allows
     int32 grace = 0;      // above 0: for how many seconds they go on waiting after a cancel, in place of the usual few
     int32 connection = 0; // not 0: the only one that they may go over
-    // The server only has to be told, at the end of something: one that keeps silent isn't waited for again and again.
+    // The server only has to be told: one that keeps silent isn't waited for again and again.
     bool unless_silent = false;
     // The calls set up the connection that they go over. They don't wait for it and don't keep it from being closed. What other
     // servers have said of their interfaces doesn't count for them, and they leave no such answer behind.

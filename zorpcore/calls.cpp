@@ -140,10 +140,10 @@ int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, 
     }
 }
 
-int32 trpc_keeps_silent(int32 uid)
+int32 trpc_keeps_silent(int32 uid, int64 since)
 {
     const auto connection = Connection::find(uid);
-    return connection && connection->keeps_silent();
+    return connection && connection->keeps_silent(Clock::time_point(Clock::duration(since)));
 }
 
 TessaryResult tessary_client_trpc_map_return_codes(int32 code, TessaryServerHandle *, const char *)

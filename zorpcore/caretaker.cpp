@@ -71,7 +71,7 @@ void Caretaker::work() const
         for (; !resting.empty() && resting.front().until <= Clock::now(); resting.pop_front())
             if (const auto connection = Connection::find(resting.front().connection)) connection->watch_again();
         if (next_round > Clock::now()) continue;
-        Connection::end_where_the_host_has_vanished();
+        Connection::end_those_cut_off();
         next_round = Clock::now() + between_rounds;
     }
 }

@@ -6,10 +6,10 @@
 #include <limits>
 #include <thread>
 
-#include <netinet/in.h>
 #include <poll.h>
 #include <sched.h>
 
+#include "addresses.h"
 #include "caretaker.h"
 #include "delivery.h"
 #include "events.h"
@@ -79,44 +79,6 @@ void wait(std::condition_variable &condition, std::unique_lock<std::mutex> &lock
         condition.wait(lock);
     else
         condition.wait_until(lock, until);
-}
-
-bool same_host(const sockaddr_storage &one, const sockaddr_storage &other)
-{
-    if (one.ss_family != other.ss_family) return false;
-    if (one.ss_family == AF_INET) {
-        const auto &a = reinterpret_cast<const sockaddr_in &>(one).sin_addr;
-        const auto &b = reinterpret_cast<const sockaddr_in &>(other).sin_addr;
-        return std::memcmp(&a, &b, sizeof a) == 0;
-    }
-    const auto &a = reinterpret_cast<const sockaddr_in6 &>(one).sin6_addr;
-    const auto &b = reinterpret_cast<const sockaddr_in6 &>(other).sin6_addr;
-    return std::memcmp(&a, &b, sizeof a) == 0;
-}
-
-bool is_link_local(const sockaddr_storage &address)
-{
-    if (address.ss_family == AF_INET)
-        return ntohl(reinterpret_cast<const sockaddr_in &>(address).sin_addr.s_addr) >> 16 == 0xa9fe; // 169.254
-    return IN6_IS_ADDR_LINKLOCAL(&reinterpret_cast<const sockaddr_in6 &>(address).sin6_addr);
-}
-
-// The next two ask the system with a datagram socket, which sends nothing. When in doubt, nothing has changed.
-bool is_own_address(const sockaddr_storage &address, socklen_t size)
-{
-    const Descriptor probe(::socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    return ::bind(probe.number(), reinterpret_cast<const sockaddr *>(&address), size) == 0 || errno != EADDRNOTAVAIL;
-}
-
-// A host whose network is just coming up may have only a link-local address, from which nothing gets beyond the link.
-bool has_way_to(const sockaddr_storage &address, socklen_t size)
-{
-    const Descriptor probe(::socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    sockaddr_storage from{};
-    socklen_t from_size = sizeof from;
-    return ::connect(probe.number(), reinterpret_cast<const sockaddr *>(&address), size) == 0 &&
-           getsockname(probe.number(), reinterpret_cast<sockaddr *>(&from), &from_size) == 0 &&
-           (is_link_local(address) || !is_link_local(from));
 }
 
 // A body begins with the length of the rest, on which its readers rely. In place of one where it is wrong they get one
@@ -806,8 +768,9 @@ void Connection::watch_again()
         watch();
 }
 
-// Its absence begins when it owes an answer, not with its last sign of life: an idle connection has none.
-bool Connection::host_has_vanished()
+// The server's host has vanished, or this one is in another network. An absence begins when that host owes an answer, not with
+// its last sign of life: an idle connection has none.
+bool Connection::is_cut_off()
 {
     if (lost()) return false;
     const Delivery delivery = delivery_of(stream_.socket());
@@ -834,12 +797,12 @@ bool Connection::this_host_has_left()
 }
 
 // While data is on its way the system asks for no other sign of the host, and goes on sending for a quarter of an hour.
-void Connection::end_where_the_host_has_vanished()
+void Connection::end_those_cut_off()
 {
-    const auto has_vanished = [](const auto &entry) { return entry.second->host_has_vanished(); };
+    const auto is_cut_off = [](const auto &entry) { return entry.second->is_cut_off(); };
     const auto next = [&]() -> std::shared_ptr<Connection> {
         const std::lock_guard lock(all().lock);
-        const auto found = std::ranges::find_if(all().connections, has_vanished);
+        const auto found = std::ranges::find_if(all().connections, is_cut_off);
         return found == all().connections.end() ? nullptr : found->second;
     };
     while (const auto connection = next()) connection->lose("its host can't be reached any more");

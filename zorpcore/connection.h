@@ -108,7 +108,7 @@ public:
     // For the caretaker. The first two leave the connection watched, unless a call is reading it.
     bool tend(); // false: come back later, a call is reading
     void watch_again();
-    static void end_where_the_host_has_vanished(); // or this one has left the network between them
+    static void end_those_cut_off(); // whose hosts can't reach each other any more
 
 private:
     using Lock = std::unique_lock<std::mutex>;
@@ -151,7 +151,7 @@ private:
     std::int32_t look_twice(Patience &patience);
     void cancel(Caller *caller);
     void lose(const char *reason);
-    bool host_has_vanished();
+    bool is_cut_off();
     bool this_host_has_left();
 
     std::int32_t number_ = 0;

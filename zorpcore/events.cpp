@@ -42,12 +42,6 @@ std::int32_t tell_server(std::int32_t connection, std::int32_t code, bool wanted
     return own_call(connection, protocol::interest_call, request, bulk);
 }
 
-bool keeps_silent(std::int32_t number, Clock::time_point since)
-{
-    const auto connection = Connection::find(number);
-    return connection && connection->keeps_silent(since);
-}
-
 // Events in clear are taken for as long as the server may still send them, or again.
 std::int32_t agree_on_sealing(std::int32_t number, bool sealed)
 {
@@ -58,6 +52,12 @@ std::int32_t agree_on_sealing(std::int32_t number, bool sealed)
     const std::int32_t result = own_call(number, protocol::sealing_call, sealed ? "1" : "0", ZORPCORE_AWAITED);
     connection->expect_sealed_events(sealed && result >= 0);
     return result;
+}
+
+// For an interest that belongs to no subscription.
+int32 change_interest(int32 uid, int32 code, int32 wanted)
+{
+    return con_change_interests(uid, &code, 1, wanted, Clock::now().time_since_epoch().count());
 }
 
 } // namespace
@@ -109,7 +109,7 @@ void EventChannel::end()
     std::erase_if(all().by_connection, [this](const auto &entry) { return entry.second.get() == this; });
 }
 
-std::int32_t EventChannel::change_interests(std::span<const std::int32_t> codes, bool wanted, Clock::time_point begun)
+std::int32_t EventChannel::change_interests(std::span<const std::int32_t> codes, bool wanted, std::int64_t begun)
 {
     // All memory first. To withdraw an interest that was never counted would take it from another subscription.
     std::map<std::int32_t, Interest> fresh;
@@ -122,7 +122,7 @@ std::int32_t EventChannel::change_interests(std::span<const std::int32_t> codes,
     for (const std::int32_t code : codes) {
         if (!count_interest(code, wanted)) continue;
         // A server that has kept silent once is told of the rest, but isn't waited for.
-        const bool is_silent = failure == ZORPCORE_NO_REPLY || keeps_silent(connection_, begun);
+        const bool is_silent = failure == ZORPCORE_NO_REPLY || trpc_keeps_silent(connection_, begun);
         const int32 bulk = is_silent ? ZORPCORE_PUSHED : wanted ? ZORPCORE_AWAITED : ZORPCORE_UNLESS_SILENT;
         std::int32_t result = tell_server(connection_, code, wanted, bulk);
         if (result == ZORPCORE_ONE_WAY) result = ZORPCORE_NO_REPLY; // it may take this as little as what was awaited
@@ -239,14 +239,7 @@ int32 con_seal_events(int32 uid, int32 sealed)
 int32 con_change_interests(int32 uid, const int32 *codes, int32 count, int32 wanted, int64 begun)
 {
     const auto channel = EventChannel::find(uid);
-    if (!channel) return ZORPCORE_NO_CONNECTION;
-    return channel->change_interests({codes, static_cast<std::size_t>(count)}, wanted, Clock::time_point(Clock::duration(begun)));
-}
-
-// For an interest of its own.
-static int32 change_interest(int32 uid, int32 code, int32 wanted)
-{
-    return con_change_interests(uid, &code, 1, wanted, Clock::now().time_since_epoch().count());
+    return channel ? channel->change_interests({codes, static_cast<std::size_t>(count)}, wanted, begun) : ZORPCORE_NO_CONNECTION;
 }
 
 int32 con_set_interest(TessaryServerHandle *, int32 uid, int32 code, int32, int32, int32)

@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "frames.h"
-#include "stream.h"
 
 namespace zorpcore {
 
@@ -42,7 +41,7 @@ public:
 
     std::int32_t connection() const { return connection_; } // the latest
     std::int32_t seal(bool sealed);
-    std::int32_t change_interests(std::span<const std::int32_t> codes, bool wanted, Clock::time_point begun);
+    std::int32_t change_interests(std::span<const std::int32_t> codes, bool wanted, std::int64_t begun);
     void add(Callback callback);
     void remove(Callback callback);
 

@@ -77,8 +77,8 @@ struct Ticket : std::enable_shared_from_this<Ticket> {
     Progress last_callback;
     Callback on_completion;
     Callback on_completion_too;
-    bool calling_back = false; // a thread is at it, or about to be
-    bool calls_back_aside = false;
+    bool calling_back = false;     // a thread is at it, or about to be
+    bool calls_back_aside = false; // on a worker, and not on the thread that brings a callback about
     TicketWatch *watches = nullptr;
     std::shared_ptr<void> left;
 
@@ -210,7 +210,7 @@ private:
             held.unlock();
             {
                 Lock work(ticket->lock);
-                if (ticket->started) // it comes again for callbacks that mustn't hold up the thread that brings them about
+                if (ticket->started) // it comes again for its callbacks
                     ticket->make_callbacks(work);
                 else
                     ticket->run(work);
@@ -262,7 +262,7 @@ int32 wait(const TessaryNBTicket *record, bool release)
     return done;
 }
 
-int32 call_back(const TessaryNBTicket *record, Callback Ticket::*when, Callback callback, Steps steps = {})
+int32 register_callback(const TessaryNBTicket *record, Callback Ticket::*when, Callback callback, Steps steps = {})
 {
     const auto ticket = find(record);
     if (!ticket) return failed;
@@ -350,6 +350,7 @@ Callback Ticket::next_callback()
     return {};
 }
 
+// For the thread to which calling_back belongs.
 void Ticket::make_callbacks(Lock &held)
 {
     for (Callback next = next_callback(); next.function; next = next_callback()) {
@@ -604,18 +605,18 @@ int32 nb_wait_on_nbt_or_cancel_or_timeout(TessaryNBTicket *awaited, TessaryNBTic
 
 int32 nb_register_callback(TessaryNBTicket *record, void (*callback)(char *state), void *state)
 {
-    return call_back(record, &Ticket::on_completion, {callback, state});
+    return register_callback(record, &Ticket::on_completion, {callback, state});
 }
 
 int32 nb_register_aux_callback(TessaryNBTicket *record, void (*callback)(char *state), void *state)
 {
-    return call_back(record, &Ticket::on_completion_too, {callback, state});
+    return register_callback(record, &Ticket::on_completion_too, {callback, state});
 }
 
 int32 nb_register_progress_callback(TessaryNBTicket *record, void (*callback)(char *state), void *state, int32 count_step,
                                     float32 percent_step)
 {
-    return call_back(record, &Ticket::on_progress, {callback, state}, {count_step, percent_step});
+    return register_callback(record, &Ticket::on_progress, {callback, state}, {count_step, percent_step});
 }
 
 int32 nb_server_handle_in_use(TessaryServerHandle *handle, int32 own_tickets)

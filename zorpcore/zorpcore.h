@@ -182,8 +182,9 @@ enum zorpcore_bulk { ZORPCORE_AWAITED, ZORPCORE_PUSHED, ZORPCORE_UNLESS_SILENT }
 int32 trpc_call(int32 uid, const char *name, const char *request, int32 length, const char *cipher_position, char **reply,
                 int32 version, int32 major, int32 minor, int32 total_timeout, int32 idle_timeout, int32 bulk,
                 const char *fingerprint, TessaryNBTicket *ticket, const char *tag);
-/* Non-zero from when a call has waited in vain through 3 seconds of the server's silence or more, until the server is heard. */
-int32 trpc_keeps_silent(int32 uid);
+/* Non-zero from when a call has waited in vain through 3 seconds of the server's silence or more, until the server is heard. Only
+ * waits that have ended after that moment count: in nanoseconds of CLOCK_MONOTONIC, 0 for all. */
+int32 trpc_keeps_silent(int32 uid, int64 since);
 TessaryResult tessary_client_trpc_map_return_codes(int32 code, TessaryServerHandle *handle, const char *name);
 /* 1: the server has the call with this interface, 0: with another, -2: not known. */
 int32 trpc_client_fingerprint_lookup(TessaryServerHandle *handle, const char *call, const char *interface);
@@ -272,10 +273,9 @@ int32 tessary_lookup_con_handle(TessaryServerHandle *handle);
 int32 con_seal_events(int32 uid, int32 sealed);
 int32 con_set_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
 int32 con_unset_interest(TessaryServerHandle *handle, int32 uid, int32 code, int32 on, int32 unused, int32 encrypted);
-/* Sets or withdraws several in their order. They belong to a subscription that began at that moment, in nanoseconds of
- * CLOCK_MONOTONIC: once any call has waited in vain for the server since then, it is told of the rest but isn't waited for; for a
- * withdrawal it is enough that the server keeps silent. Negative: it may have missed one. That is set again with the next
- * subscription to it, and after a reconnection. */
+/* Sets or withdraws several in their order, for a subscription that began at that moment. While the server has kept silent since
+ * (trpc_keeps_silent), it is told of them but isn't waited for; for a withdrawal any silence will do. Negative: it may have missed
+ * one. That is set again with the next subscription to it, and after a reconnection. */
 int32 con_change_interests(int32 uid, const int32 *codes, int32 count, int32 wanted, int64 begun);
 /* The same callback with the same state is called once for each event that arrives from now on, however often it was added. */
 int32 con_add_callback(int32 uid, zorpcore_event_callback callback, void *state);

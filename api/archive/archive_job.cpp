@@ -61,13 +61,13 @@ private:
     {
         prepared_.archive_name.reset();
         std::vector<Preparation::File> files = prepared_.files();
-        if (const TessaryResult made = order_.make_folder ? order_.make_folder() : TESSARY_RESULT_OK; failed(made)) return made;
-        NewDirectory archive = make_archive_directory(order_.folder, title);
-        // A folder that other processes use too is removed by each that finds it empty.
-        for (int attempts_left = 100; archive.error == ENOENT && order_.make_folder && attempts_left > 0; --attempts_left) {
-            if (const TessaryResult made = order_.make_folder(); failed(made)) return made;
+        NewDirectory archive;
+        int attempts_left = 100; // a folder that other processes use too is removed by each that finds it empty
+        do {
+            if (const TessaryResult made = order_.make_folder ? order_.make_folder() : TESSARY_RESULT_OK; failed(made))
+                return made;
             archive = make_archive_directory(order_.folder, title);
-        }
+        } while (archive.error == ENOENT && order_.make_folder && --attempts_left > 0);
         if (archive.error) return files.empty() ? TESSARY_RESULT_SYSTEM_ERROR : TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH;
         std::string directory = order_.folder + archive.name + '/';
         DirectoryGuard guard(directory);

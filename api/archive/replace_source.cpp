@@ -1,8 +1,4 @@
 // A new job that differs from another in its source: the job is archived to the client, changed there, and restored.
-#include <condition_variable>
-#include <mutex>
-#include <set>
-
 #include <unistd.h>
 
 #include "api/archive/directory.h"
@@ -19,43 +15,6 @@ using namespace zorp10;
 using namespace zorp10::archive;
 
 namespace {
-
-// Jobs of different servers may have the same ID, and so the same directory. Calls of this process take turns there, or their
-// files would get into one another's jobs. The wait has an end, since it may be the other call's own callback that waits.
-class Turn {
-public:
-    Turn(const std::string &directory, int32 seconds, TessaryNBTicket *ticket)
-    {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
-        std::unique_lock held(all_.mutex);
-        const auto comes = [&] { return is_ours_ = all_.taken.insert(directory).second; };
-        while (!all_.changed.wait_for(held, std::chrono::milliseconds(50), comes))
-            if (nb_is_canceled(ticket) || std::chrono::steady_clock::now() > end) return;
-        directory_ = directory;
-    }
-    ~Turn()
-    {
-        if (!is_ours_) return;
-        const std::lock_guard held(all_.mutex);
-        all_.taken.erase(directory_);
-        all_.changed.notify_all();
-    }
-    Turn(const Turn &) = delete;
-    Turn &operator=(const Turn &) = delete;
-
-    explicit operator bool() const { return is_ours_; }
-
-private:
-    struct All {
-        std::mutex mutex;
-        std::condition_variable changed;
-        std::set<std::string> taken;
-    };
-    static inline All &all_ = *new All; // never destroyed: a call may run on while the process exits
-
-    bool is_ours_ = false;
-    std::string directory_;
-};
 
 // Where the new job is put together. It is one call's alone, and starts empty. Nothing is touched that isn't ours.
 class AssemblyDirectory {
@@ -150,6 +109,7 @@ TessaryResult trpc_blocking_JOBM_duplicateAndReplaceSource2(TessarySessionHandle
 {
     if (is_blank(path) || is_blank(job_id) || std::strchr(job_id, '/')) return TESSARY_RESULT_BAD_PARAM;
     const std::string place = std::string(is_blank(tmp_path) ? "." : tmp_path) + "/impose." + job_id;
+    // Jobs of different servers may have the same ID. Their files would get into one another's jobs.
     const Turn turn(place, patience_of(session->server_handle), nbticket);
     if (!turn) return TESSARY_RESULT_BUSY;
     Session transfers(session->server_handle, FT_openSession, FT_closeSession);

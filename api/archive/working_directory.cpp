@@ -1,12 +1,25 @@
 #include "api/archive/working_directory.h"
 
 #include <cerrno>
+#include <condition_variable>
+#include <mutex>
+#include <set>
 
 #include <unistd.h>
 
 #include "api/archive/directory.h"
 
 namespace zorp10::archive {
+namespace {
+
+struct Turns {
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::set<std::string> taken;
+};
+Turns &turns = *new Turns; // never destroyed: a call may run on while the process exits
+
+} // namespace
 
 TessaryResult WorkingDirectory::make()
 {
@@ -33,6 +46,23 @@ bool WorkingDirectory::is_ours() const
     struct stat status {};
     if (lstat(path_.c_str(), &status) != 0 || !S_ISDIR(status.st_mode)) return false;
     return status.st_uid == geteuid() || (made_ && made_->is(status));
+}
+
+Turn::Turn(const std::string &path, int32 seconds, TessaryNBTicket *ticket) : path_(path)
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    std::unique_lock held(turns.mutex);
+    do {
+        has_come_ = turns.changed.wait_for(held, std::chrono::milliseconds(50), [&] { return turns.taken.insert(path_).second; });
+    } while (!has_come_ && !nb_is_canceled(ticket) && std::chrono::steady_clock::now() < end);
+}
+
+Turn::~Turn()
+{
+    if (!has_come_) return;
+    const std::lock_guard held(turns.mutex);
+    turns.taken.erase(path_);
+    turns.changed.notify_all();
 }
 
 } // namespace zorp10::archive

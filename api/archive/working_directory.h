@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "api/archive/own_files.h"
 
@@ -21,6 +22,22 @@ public:
 private:
     const std::string path_;
     std::optional<PinnedEntry> made_; // as long as we hold on to it, no other can be taken for it
+};
+
+// While it lives, no other call of this process has a turn at the same path. False when none has come before the cancel or within
+// the seconds: the call that has it may be waiting for this one, in a callback.
+class Turn {
+public:
+    Turn(const std::string &path, int32 seconds, TessaryNBTicket *ticket);
+    ~Turn();
+    Turn(const Turn &) = delete;
+    Turn &operator=(const Turn &) = delete;
+
+    explicit operator bool() const { return has_come_; }
+
+private:
+    const std::string path_;
+    bool has_come_;
 };
 
 } // namespace zorp10::archive

@@ -179,6 +179,7 @@ TessaryResult keep_connected(Connecting connecting)
 TessaryResult init_connect(ConnectSettings settings, TessaryServerHandle *handle, TessaryServerHandle **handle_out,
                            TessaryNBTicket *ticket)
 {
+    // Its callbacks may wait for the next connection, or for the thread that registers them.
     if (settings.auto_reconnect) nb_call_back_aside(ticket);
     if (!settings.hostname || ::strnlen(settings.hostname, longest_hostname + 1) > longest_hostname) {
         tessary_trace1(__FILE__, __LINE__, "init_connect: ERROR!!! hostname is NULL or too long!...\n");

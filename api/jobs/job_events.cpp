@@ -84,17 +84,23 @@ private:
     bool has_jobs_ = false;
 };
 
-void deliver_page(JobSubscription &subscription, const Page &page)
+// How far the server's list has been shown.
+struct Shown {
+    int64 jobs = 0;
+    std::string last_id{};
+};
+
+void deliver_page(JobSubscription &subscription, const Page &page, Shown &shown)
 {
     InitialList &list = subscription.list;
     const int32 connection = read(subscription.server->uid);
     const std::span<char *const> ids = page.ids();
-    const auto last = std::ranges::find(ids, list.last_shown); // by an earlier attempt
+    const auto last = std::ranges::find(ids, shown.last_id); // by an earlier attempt
     for (auto id = last == ids.end() ? ids.begin() : std::next(last); id != ids.end(); ++id) {
         if (connection != list.locked_over) list.resumed_over[*id] = connection;
         deliver_initial(subscription, *id, page.attributes_of(static_cast<std::size_t>(id - ids.begin())));
     }
-    list.last_shown = ids.back();
+    shown.last_id = ids.back();
 }
 
 // Of one subscription at its list. Without them the jobs that a silent server, or one that is going down, has kept back would be
@@ -104,7 +110,8 @@ public:
     explicit Attempts(TessaryNBTicket *ticket) : ticket_(ticket) {}
 
     bool remain() const { return left_ > 0 && !nb_is_canceled(ticket_); }
-    bool take_after(TessaryResult failure)
+    // Whether there is another one now.
+    bool begin_another_after(TessaryResult failure)
     {
         if (!is_unknown(failure) || !remain()) return false;
         --left_;
@@ -135,12 +142,12 @@ private:
 };
 
 // Goes on behind what an earlier attempt has shown, and looks a page back for it: some of those jobs may have gone meanwhile.
-TessaryResult deliver_list(JobSubscription &subscription, Attempts &attempts)
+TessaryResult deliver_list(JobSubscription &subscription, Shown &shown, Attempts &attempts)
 {
     Session jobs(subscription.server, JOBM_openSession, JOBM_closeSession);
     if (failed(jobs.result())) return jobs.result();
     InitialList &list = subscription.list;
-    if (list.passed == 0) list.locked_over = read(subscription.server->uid);
+    if (shown.jobs == 0) list.locked_over = read(subscription.server->uid);
     const ListLock lock(jobs);
     if (is_unknown(lock.result())) return lock.result(); // a server that refuses to lock has the list all the same
 
@@ -150,15 +157,15 @@ TessaryResult deliver_list(JobSubscription &subscription, Attempts &attempts)
     // A list from before a reconnection has jobs that may be gone, and doesn't make up for what came before it, even when it is
     // empty. While no job is shown, another list can take its place.
     const auto is_outdated = [&] {
-        return list.passed == 0 && read(subscription.server->uid) != list.locked_over && attempts.remain();
+        return shown.jobs == 0 && read(subscription.server->uid) != list.locked_over && attempts.remain();
     };
-    for (int64 skip = std::max<int64>(list.passed - page_size, 0); !failed(result) && skip < count; skip = list.passed) {
+    for (int64 skip = std::max<int64>(shown.jobs - page_size, 0); !failed(result) && skip < count; skip = shown.jobs) {
         result = page.read(jobs, skip);
         if (is_outdated()) break;
-        while (skip > 0 && is_out_of_reach(result) && attempts.take_after(result)) result = page.read(jobs, skip);
+        while (skip > 0 && is_out_of_reach(result) && attempts.begin_another_after(result)) result = page.read(jobs, skip);
         if (page.count() == 0) break;
-        deliver_page(subscription, page);
-        list.passed = skip + page.count();
+        deliver_page(subscription, page, shown);
+        shown.jobs = skip + page.count();
     }
     return is_outdated() ? TESSARY_RESULT_CONNECTION_FAILED : result;
 }
@@ -167,8 +174,9 @@ TessaryResult deliver_list(JobSubscription &subscription, Attempts &attempts)
 void deliver_present_jobs(JobSubscription &subscription, TessaryNBTicket *ticket)
 {
     const CallTerms terms(subscription.server, {.insists = true});
+    Shown shown;
     Attempts attempts(ticket);
-    while (attempts.take_after(deliver_list(subscription, attempts))) continue;
+    while (attempts.begin_another_after(deliver_list(subscription, shown, attempts))) continue;
 }
 
 // On every way out, before the mask and the interests go. Detaching waits for a callback, so none may be held back then.

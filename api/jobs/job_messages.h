@@ -4,7 +4,6 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
-#include <string>
 
 #include <zorp10/jobm.h>
 
@@ -64,8 +63,6 @@ private:
 struct InitialList {
     int32 locked_over = 0;                                    // 0: there is no list
     std::map<std::string, int32, std::less<>> resumed_over{}; // the jobs that were read after a reconnection
-    int64 passed = 0; // jobs of the server's list, the last of which has this ID
-    std::string last_shown{};
 
     bool makes_up_for(const zorpcore_event &message, std::string_view job_id) const
     {

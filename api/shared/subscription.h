@@ -47,6 +47,7 @@ private:
     const zorpcore_event_callback callback_;
     void *const state_;
     const TicketId ticket_;
+    // For the core, which waits only once for a silent server.
     const int64 begun_ = std::chrono::steady_clock::now().time_since_epoch().count();
     TessaryResult result_ = TESSARY_RESULT_OK;
 };
