@@ -4,6 +4,7 @@
 #include <string>
 
 #include "services/call_terms.h"
+#include "services/connection_state.h"
 #include "services/pushed_jobs.h"
 
 namespace zorp10 {
@@ -52,8 +53,9 @@ TessaryResult state_of(TessaryServerHandle *handle)
 {
     if (read(handle->self) != handle) return TESSARY_RESULT_INVALID_HANDLE;
     tshx *const record = tessary_get_tshx(handle);
-    if (read(handle->uid) <= 0 || (record && read(record->fubar) != 0)) return TESSARY_RESULT_CONNECTION_FAILED;
-    return TESSARY_RESULT_OK;
+    const int32 state = record ? read(record->fubar) : connected;
+    const bool admits = state == connected || (state == not_ready && CallTerms::of(handle).sets_up);
+    return read(handle->uid) > 0 && admits ? TESSARY_RESULT_OK : TESSARY_RESULT_CONNECTION_FAILED;
 }
 
 bool has_bad_count(const Operation &operation, const Slot *arguments)

@@ -51,7 +51,7 @@ inline TessaryNBTicket *ticket_of(const Operation &operation, const Slot *argume
     return arguments[operation.parameters.size() - 1].as<TessaryNBTicket *>();
 }
 
-// TESSARY_RESULT_OK when calls can be made on the connection.
+// TESSARY_RESULT_OK when this thread can make calls on the connection.
 TessaryResult state_of(TessaryServerHandle *handle);
 
 // Whether a count that the caller supplies for one of its arrays is negative, or missing where the call needs room, or counts

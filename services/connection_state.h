@@ -4,7 +4,8 @@
 
 namespace zorp10 {
 
-// What a record's field fubar says. Calls are let through only while it is connected. One that is given up stays so.
+// What a record's field fubar says. Calls are let through only while it is connected, and before that those that set it up. One
+// that is given up stays so.
 enum ConnectionState : int32 { connected = 0, given_up = 1, not_ready = 2222, disconnected = 3333 };
 
 // A lost connection of this handle is being re-established, or will be.

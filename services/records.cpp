@@ -1,6 +1,8 @@
 #include "services/records.h"
 
 #include <algorithm>
+#include <array>
+#include <charconv>
 #include <climits>
 
 namespace zorp10 {
@@ -48,6 +50,12 @@ void write_number(std::FILE *to, int32 value) { std::fprintf(to, "%d (0x%x)\n", 
 void write_number(std::FILE *to, uint32 value) { std::fprintf(to, "%u (0x%x)\n", value, value); }
 void write_number(std::FILE *to, int64 value) { std::fprintf(to, "%ld (0x%lx)\n", value, value); }
 void write_number(std::FILE *to, uint64 value) { std::fprintf(to, "%lu (0x%lx)\n", value, value); }
+void write_number(std::FILE *to, float32 value) // with a point, whatever locale the application has set
+{
+    std::array<char, 32> text{};
+    std::to_chars(text.begin(), text.end(), value, std::chars_format::general, 6);
+    std::fprintf(to, "%s\n", text.data());
+}
 
 void write_text(std::FILE *to, const Item &item, const char *text, int64 bound)
 {
@@ -89,7 +97,7 @@ void write_value(std::FILE *to, const Item &item, const void *place, int32 detai
     case Kind::uint8_:
     case Kind::boolean_: return write_number(to, uint32{load<uint8>(place)});
     case Kind::enumeration: return write_enumerator(to, item, load<int32>(place));
-    case Kind::float32_: std::fprintf(to, "%g\n", double{load<float32>(place)}); return;
+    case Kind::float32_: return write_number(to, load<float32>(place));
     case Kind::byte: {
         const auto value = load<uint8>(place);
         std::fprintf(to, "%c (%02x) (0x%d)\n", tessary_printable_char(value), value, value);

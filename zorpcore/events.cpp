@@ -82,7 +82,14 @@ void EventChannel::adopt(std::int32_t connection)
     connection_ = connection;
     // Before the first interest, so that not one event comes in clear. Better no connection than that.
     if (agree_on_sealing(connection, sealed_) < 0) Connection::close(connection);
-    for (auto &[code, interest] : interests_) interest.known = tell_server(connection, code, true, ZORPCORE_UNLESS_SILENT) >= 0;
+    for (auto &[code, interest] : interests_) interest.known = false;
+}
+
+void EventChannel::renew_interests()
+{
+    const std::lock_guard lock(interests_lock_);
+    for (auto &[code, interest] : interests_)
+        if (!interest.known) interest.known = tell_server(connection_, code, true, ZORPCORE_UNLESS_SILENT) >= 0;
 }
 
 std::int32_t EventChannel::seal(bool sealed)

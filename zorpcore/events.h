@@ -36,7 +36,8 @@ public:
     static void deliver(Pushed event);
 
     void answer_to(std::int32_t connection); // is found by it from now on
-    void adopt(std::int32_t connection);     // that too, and tells its server of the sealing and of every interest
+    void adopt(std::int32_t connection);     // that too, and tells its server of the sealing
+    void renew_interests();                  // tells the server of those that it doesn't know
     void end();                              // no callback runs any more, except one that is calling this
 
     std::int32_t connection() const { return connection_; } // the latest

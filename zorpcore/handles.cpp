@@ -187,6 +187,11 @@ void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
     events->adopt(connection->number());
 }
 
+void tessary_renew_interests(TessaryServerHandle *handle)
+{
+    if (const auto events = EventChannel::find(read(handle->uid))) events->renew_interests();
+}
+
 void tessary_uninit_packager(TessaryServerHandle *handle, tshx *, int32 killpack)
 {
     std::shared_ptr<EventChannel> ended;

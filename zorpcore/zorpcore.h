@@ -218,6 +218,9 @@ void tessary_set_connection(TessaryServerHandle *handle, int32 uid);
 /* Binds a connection to its handle, and with it the interests and callbacks that the handle's last connection had, unless
  * that one was given up with killpack. When the core finds the connection broken, it gives the record's fbsignal, once. */
 void tessary_init_packager(TessaryServerHandle *handle, tshx *record);
+/* Tells the new connection's server of those interests. It comes last: the server pushes events from that moment on, in the
+ * encoding that has been agreed until then. */
+void tessary_renew_interests(TessaryServerHandle *handle);
 /* After it with killpack none of the handle's callbacks runs, unless one of them is calling. */
 void tessary_uninit_packager(TessaryServerHandle *handle, tshx *record, int32 killpack);
 int32 tessary_check_for_existing_server_handle(TessaryServerHandle *handle); /* non-zero: in use */

@@ -200,7 +200,6 @@ try {
 
     if (!ask_for_encryption()) return TESSARY_RESULT_CONNECTION_FAILED;
     DEBUG_TRACE("CHECKPOINT 5...\n");
-    if (connecting_.record) change_state(connecting_.record, connected); // from here on calls are let through
     if (!passes_probes() || is_too_old(version)) return TESSARY_RESULT_CONNECTION_FAILED;
     DEBUG_TRACE("CHECKPOINT 7...\n");
     const TessaryResult result = log_in(connecting_, handle_);
@@ -237,13 +236,16 @@ TessaryResult Attempt::finish()
     DEBUG_TRACE("CHECKPOINT 12...\n");
     tshx *const record = create_or_set_new_tshx(handle_, host_, kind_ ? kind_->c_str() : nullptr, connecting_.record, port_);
     if (!record) return TESSARY_RESULT_GENERAL_FAILURE;
-    if (!connecting_.record) write(record->fubar, connected);
     write(record->custom_impose, read(handle_->trpc_version) > 13 ? 1 : traits_.custom_impose);
     write(record->rip_hold_new_job, traits_.rip_hold_new_job);
     write(record->archive_workaround, traits_.archive_workaround);
     write(record->event_con_handle, -1);
     write(record->event_channel_ready, 0);
-    return introduce_application(connecting_, handle_, record, port_);
+    const TessaryResult introduced = introduce_application(connecting_, handle_, record, port_);
+    if (failed(introduced)) return introduced;
+    tessary_renew_interests(handle_);
+    change_state(record, connected); // from here on the application's calls are let through, too
+    return TESSARY_RESULT_OK;
 }
 
 void Attempt::close()

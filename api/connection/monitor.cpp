@@ -56,6 +56,7 @@ TessaryResult trpc_blocking_INIT_monitorServer(TessaryServerHandle *handle, int3
                                                TessaryNBTicket *nbticket)
 {
     if (!handle) return TESSARY_RESULT_INVALID_HANDLE;
+    forbid_repetition(); // a lost connection is what the application wants to hear of
     if (poll_seconds < 1) poll_seconds = default_poll;
     if (timeout_seconds < 1) timeout_seconds = default_timeout;
 

@@ -85,14 +85,15 @@ bool is_marked_ldap(const TessaryAttributes *attributes)
     return kind && are_equal(kind->value, "ldap");
 }
 
-// A domain as the server writes it, or as it was given when the server doesn't say.
+// A domain as the server writes it, or as it was given when the server doesn't say. An empty text says nothing: without a domain
+// its user would be the local one of the same name.
 class ResolvedDomain {
 public:
     ResolvedDomain(TessaryServerHandle *server_handle, const char *given) : given_(given)
     {
         if (given) AUTH_resolveLdapDomain(server_handle, given, servers_.out(), nullptr);
     }
-    const char *text() const { return servers_ ? servers_.get() : given_; }
+    const char *text() const { return is_blank(servers_.get()) ? given_ : servers_.get(); }
 
 private:
     const char *const given_;

@@ -1,8 +1,10 @@
 // What the call trace says of a call, block by block and value by value.
 #include <algorithm>
 #include <atomic>
+#include <clocale>
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <future>
 #include <sstream>
@@ -206,6 +208,20 @@ TEST_F(Lines, ShowValuesByKind)
         {Kind::server_handle, Slot(nullptr), "x = NULL"},
     };
     for (const auto &[kind, value, expected] : cases) EXPECT_EQ(entry(x(kind), value), "    " + expected + '\n');
+}
+
+// The locale is made here, since few machines for tests have one that writes commas.
+TEST_F(Lines, HaveAPointInNumbersWhateverTheLocale)
+{
+    const std::string folder = target + "_locales";
+    std::filesystem::create_directory(folder);
+    std::ofstream(folder + "/source") << "LC_NUMERIC\ndecimal_point \",\"\nthousands_sep \"\"\ngrouping -1\nEND LC_NUMERIC\n";
+    std::system(("localedef -c --no-archive -i " + folder + "/source " + folder + "/commas 2>/dev/null").c_str());
+    setenv("LOCPATH", folder.c_str(), 1);
+    ASSERT_TRUE(std::setlocale(LC_NUMERIC, "commas"));
+    EXPECT_EQ(entry(x(Kind::float32_), Slot(float32{0.25})), "    x = 0.25\n");
+    std::setlocale(LC_NUMERIC, "C");
+    std::filesystem::remove_all(folder);
 }
 
 TEST_F(Lines, NeverShowWhatIsMasked)

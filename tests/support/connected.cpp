@@ -22,6 +22,7 @@ void Connected::replace_connection(const printserver::PrintServer &server)
     int32 version = handle_.trpc_version;
     tessary_set_connection(&handle_, tessary_trpc_io_initialize("127.0.0.1", server.port(), &version, 5, 0, 0));
     tessary_init_packager(&handle_, record_);
+    tessary_renew_interests(&handle_);
 }
 
 Connected::~Connected()

@@ -43,6 +43,7 @@ public:
         handle.self = &handle;
         ASSERT_GT(handle.uid, 0);
         tessary_init_packager(&handle, &record);
+        tessary_renew_interests(&handle);
     }
     void disconnect(int32 killpack)
     {

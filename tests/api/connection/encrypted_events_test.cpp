@@ -167,18 +167,15 @@ TEST_F(TappedEvents, AreSealedFromTheStartOfTheNextConnection)
     connect_and_listen();
     ASSERT_EQ(INIT_encrypt(handle, nullptr), TESSARY_RESULT_OK);
 
-    // The first event of a connection is pushed the moment its interest is known, long before the set-up is over.
+    // The first event of a connection is pushed the moment its interest is known.
     server.forget();
     server.bend("trpc_seal_events", {.not_offered = true, .times = 1});
-    server.bend("trpc_encrypt", {.hold = true});
     server.cut_connections();
-    ASSERT_TRUE(server.wait_for("trpc_encrypt", 1, 20s));
+    ASSERT_TRUE(server.wait_for_interest(news));
     EXPECT_FALSE(is_overheard("the payroll"));
-    const auto calls = server.log();
-    ASSERT_EQ(calls.size(), 4u);
-    EXPECT_EQ(calls[1].name, "trpc_seal_events"); // the connection that refused was told of no interest
+    EXPECT_EQ(server.log("trpc_seal_events").size(), 2u);
+    EXPECT_EQ(server.log("trpc_set_interest").size(), 1u); // the connection that refused was told of none
 
-    server.release("trpc_encrypt");
     ASSERT_TRUE(connects());
     EXPECT_FALSE(is_overheard("the takeover"));
 }

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <filesystem>
 #include <future>
+#include <latch>
 #include <mutex>
 #include <semaphore>
 #include <set>
@@ -165,6 +166,37 @@ TEST_F(Reconnections, ServeASubscriptionThatBeginsInTheirMiddle)
     EXPECT_TRUE(came.try_acquire_for(30s));
 }
 
+// Before, the server doesn't know in which encoding the application writes and reads.
+TEST_F(Reconnections, LetCallsAndEventsThroughOnlyAfterTheWholeSetUp)
+{
+    constexpr int32 news = 4711;
+    Kept kept(usual());
+    ASSERT_TRUE(kept.comes());
+    TessaryServerHandle *const handle = kept.handle();
+    con_set_interest(handle, handle->uid, news, 1, 0, 0);
+    server.bend("trpc_get_fingerprints", {.hold = true});
+    server.forget();
+    server.cut_connections();
+    ASSERT_TRUE(server.wait_for("trpc_get_fingerprints"));
+    EXPECT_EQ(INIT_serverIsReady(handle, nullptr), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_FALSE(server.push(news, 0, 0, 0));
+
+    server.release("trpc_get_fingerprints");
+    ASSERT_TRUE(kept.comes());
+    EXPECT_EQ(INIT_serverIsReady(handle, nullptr), TESSARY_RESULT_OK);
+    EXPECT_TRUE(server.push(news, 0, 0, 0));
+}
+
+TEST_F(Reconnections, DoNotKeepALostServerFromItsMonitor)
+{
+    Kept kept(usual());
+    ASSERT_TRUE(kept.comes());
+    server.bend("trpc_ping", {.cut = Bend::Cut::before_reply});
+    Ticket monitor;
+    ASSERT_EQ(INIT_monitorServer(kept.handle(), 1, 0, monitor), TESSARY_RESULT_OK);
+    EXPECT_EQ(nb_wait_on_nbt_or_cancel_or_timeout(monitor, nullptr, 20), TESSARY_RESULT_CONNECTION_FAILED);
+}
+
 TEST_F(Reconnections, EndWithTheirReason)
 {
     struct Case {
@@ -298,20 +330,27 @@ TEST_F(Reconnections, CountTheCallsOfTheirProgressCallbackLikeAnyOther)
 // A call that starts when the disconnect already waits for the connect call.
 TEST_F(Reconnections, EndWithoutClosingWhatACallUses)
 {
+    struct Callback {
+        std::counting_semaphore<> begins{0};
+        std::latch may_end{1};
+    } callback;
     Kept kept(usual());
     ASSERT_TRUE(kept.comes());
-    server.bend("FEAT_getFeatureList", {.hold = true, .times = 1});
-    server.forget();
-    server.cut_connections();
-    ASSERT_TRUE(server.wait_for("FEAT_getFeatureList")); // in the middle of the set-up, calls get through
+    NB_registerProgressCallback(&kept.ticket, 0, 1, &callback, [](char *state) {
+        auto &callback = *reinterpret_cast<Callback *>(state);
+        callback.begins.release();
+        callback.may_end.wait();
+    });
+    ASSERT_TRUE(callback.begins.try_acquire_for(20s)); // the connect call waits for its end
     TessaryServerHandle *const handle = kept.handle();
     auto disconnect = std::async(std::launch::async, [=] { return INIT_disconnect(handle, nullptr); });
     while (!nb_is_canceled(&kept.ticket)) std::this_thread::sleep_for(1ms);
+    server.forget();
     TessaryNBTicket ticket{};
     ASSERT_EQ(INIT_monitorServer(handle, 0, 0, &ticket), TESSARY_RESULT_OK);
-    ASSERT_TRUE(server.wait_for("FEAT_getFeatureList", 2)); // it makes its own connection, and outlives the handle's from now on
+    ASSERT_TRUE(server.wait_for("FEAT_getFeatureList")); // it makes its own connection, and outlives the handle's from now on
 
-    server.release("FEAT_getFeatureList");
+    callback.may_end.count_down();
     EXPECT_EQ(disconnect.get(), TESSARY_RESULT_BUSY);
     EXPECT_EQ(kept.handle(), handle);
     NB_cancel_block_destroy(&ticket);

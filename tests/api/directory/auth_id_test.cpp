@@ -157,10 +157,13 @@ TEST_P(LdapNames, GetTheServersSpellingOfTheirDomain)
         EXPECT_EQ(server.log("AUTH_resolveLdapDomain").size(), each.domain ? 1u : 0u);
     }
 
-    Text despite_failure, without_handle, own;
+    Text despite_failure, despite_silence, without_handle, own;
     server.bend("AUTH_resolveLdapDomain", {.answer = Answer::with(to_values(TESSARY_RESULT_BUSY, "other"))});
     EXPECT_EQ(AUTH_setLdapName(handle, "x", "sales", &despite_failure.text, nullptr), 0);
     EXPECT_STREQ(despite_failure.text, "other/:x");
+    server.bend("AUTH_resolveLdapDomain", {.answer = Answer::with(to_values(TESSARY_RESULT_OK, ""))});
+    EXPECT_EQ(AUTH_setLdapName(handle, "x", "sales", &despite_silence.text, nullptr), 0);
+    EXPECT_STREQ(despite_silence.text, "sales/:x");
     EXPECT_EQ(AUTH_setLdapName(nullptr, "x", "sales", &without_handle.text, nullptr), 0);
     EXPECT_STREQ(without_handle.text, "sales/:x");
     EXPECT_EQ(AUTH_setLdapName(handle, "x", nullptr, nullptr, nullptr), 0);
