@@ -58,8 +58,8 @@ int32 send(const Operation &operation, const Slot *arguments, TessaryServerHandl
     }();
     outputs_arrived = false; // the callback's, if any
     reply.reset(answer);
-    if (is_in_vain && code == ZORPCORE_ONE_WAY) code = ZORPCORE_NO_REPLY;
     if (code == ZORPCORE_NO_REPLY || code == ZORPCORE_NOT_SENT) BodyRun::note_vain_wait(wire.uid);
+    if (!operation.push && code == ZORPCORE_ONE_WAY) code = ZORPCORE_NO_REPLY; // as after the wait
     if (code != ZORPCORE_NO_CONNECTION && code != ZORPCORE_NOT_SENT) {
         job.note_request();
         if (operation.once) BodyRun::note_request();

@@ -4,6 +4,7 @@
 
 #include "api/shared/attributes.h"
 #include "api/shared/numbers.h"
+#include "api/shared/one_wait.h"
 
 using namespace zorp10;
 
@@ -59,12 +60,25 @@ bool read_value(std::string_view value, Message &message)
     return true;
 }
 
-std::string localised(TessarySessionHandle *session, const char *context, const std::string &key, std::string_view otherwise)
-{
-    Text text;
-    trpc_blocking_LOCL_getStringWithContext(session, context, key.c_str(), text.out(), nullptr);
-    return std::string(text ? text.get() : otherwise);
-}
+class LocalisedTexts {
+public:
+    LocalisedTexts(TessarySessionHandle *session, const char *context)
+        : session_(session), context_(context), wait_(session ? session->server_handle : nullptr)
+    {
+    }
+
+    std::string find(const std::string &key, std::string_view otherwise)
+    {
+        Text text;
+        wait_.note(trpc_blocking_LOCL_getStringWithContext(session_, context_, key.c_str(), text.out(), nullptr));
+        return std::string(text ? text.get() : otherwise);
+    }
+
+private:
+    TessarySessionHandle *const session_;
+    const char *const context_;
+    OneWait wait_;
+};
 
 // Puts the values in the place of the placeholders, in their order. The pattern comes from a server, so printf never sees
 // it: whatever else it holds is copied as it stands.
@@ -93,13 +107,14 @@ void trpc_blocking_process_exception_subattributes(TessaryAttributes *attrs, con
 {
     if (!output_buf) return;
     clear(output_buf);
-    const std::string layout = localised(locl, topkey, "format", "msg(%s) src(%s) count(%d) first_loc(%d)");
+    LocalisedTexts texts(locl, topkey);
+    const std::string layout = texts.find("format", "msg(%s) src(%s) count(%d) first_loc(%d)");
     std::string report;
     for (const Attribute entry : Entries(attrs)) {
         Message message;
         if (!entry.key || !entry.value || !read_value(entry.value, message) || !read_key(entry.key, message)) continue;
-        const std::string text = fill(localised(locl, topkey, message.text, message.text), "s", message.parameters);
-        const std::string source = localised(locl, topkey, message.source, message.source);
+        const std::string text = fill(texts.find(message.text, message.text), "s", message.parameters);
+        const std::string source = texts.find(message.source, message.source);
         report += fill(layout, "sd", {text, source, std::to_string(message.count), std::to_string(message.first_location)});
         report += '\n';
     }

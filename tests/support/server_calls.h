@@ -26,6 +26,12 @@ inline std::vector<std::string> new_calls(printserver::PrintServer &server, std:
     return names;
 }
 
+// How many of a call's requests the client has waited for. A silent server is only told of the others.
+inline auto awaited_calls(const printserver::PrintServer &server, const std::string &name)
+{
+    return std::ranges::count(server.log(name), false, &printserver::Received::one_way);
+}
+
 // Every percentage that an operation reports from its first request on. It has to succeed.
 inline std::vector<float32> reported_progress(printserver::PrintServer &server, const char *first_request,
                                               const std::function<TessaryResult(TessaryNBTicket *)> &start)

@@ -1,4 +1,6 @@
 // An exception's messages as a report in the words of a session.
+#include <zorp10/init.h>
+
 #include "text_session.h"
 
 namespace {
@@ -47,6 +49,14 @@ TEST_F(Exceptions, PutParametersInTheirPlaces)
     set_texts({{"top_format", "%s|%d|%s"}, {"top_M", "%s %d %% %s%n %s %s %s%"}, {"top_S", "source"}});
     EXPECT_EQ(report({{"M,S {1}-{2}{}{4}{5}", "3,7"}}), "1 %d %% 2%n  4 %s%|source|3\n");
     EXPECT_EQ(report({{"M,S{1}{2", "3,7"}}), "1 %d %% %n   %s%|source|3\n");
+}
+
+TEST_F(Exceptions, WaitForASilentServerOnlyOnce)
+{
+    INIT_setIdleTimeout(handle, 3, nullptr);
+    server.bend("LOCL_getStringWithContext", {.silent = true});
+    EXPECT_EQ(report({{"M,S", "3,7"}}), "msg(M) src(S) count(3) first_loc(7)\n");
+    EXPECT_EQ(awaited_calls(server, "LOCL_getStringWithContext"), 1);
 }
 
 TEST_F(Exceptions, CutLongLines)
