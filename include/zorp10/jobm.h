@@ -573,8 +573,8 @@ ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_performActionWithAttrs(
  *   job_id            the action creates no job, or the job has come to its end without pages
  *   the empty text    no job was found. The result is 0 all the same when a "pdl error" or the job's being cancelled
  *                     has shown that none will come.
- * When somebody else duplicates or RIPs the same job meanwhile, the ID may be that of their new job. JOBM_duplicateJob
- * gives that of its own duplicate.
+ * When the same job is duplicated or RIPped more than once at about the same time, the ID may be that of another new job, also of
+ * one that you have made just before. JOBM_duplicateJob gives that of its own duplicate.
  *
  * There is no time limit: pass a ticket and cancel it. The wait needs the connection's event thread, so an event callback must
  * not wait for it. Its own failures:

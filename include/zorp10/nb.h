@@ -21,7 +21,8 @@
  * ticket and end it with NB_cancel_block_destroy. Without a ticket it never returns, or is refused where that is ZORP_REQUIRED.
  *  - Its result is -103. Until it has ended, even after the cancel, the callback may run, its session must stay open, and its
  *    handle can't be disconnected.
- *  - Ending it may take eight seconds while the server keeps silent, whatever the time limits. So hide its window first.
+ *  - Ending it may take eight seconds while the server keeps silent, whatever the time limits, or the time limit of the request
+ *    under way while a job list is being read. So hide its window first.
  *  - It listens a moment after it has started. Unless the operation says so, nothing shows when.
  *  - The event is only lent to the callback. That may cancel the ticket, but must not wait for it or destroy it. It may make
  *    calls, except those that wait for events of the same connection, such as FT_streamFile and the waits for a job.
@@ -38,8 +39,8 @@
  * operations that a cancel doesn't stop while the connection stands; their work is unfinished then. In that time a call may still
  * wait for an automatic connection, so that a short outage doesn't cut its work short. The few operations that take longer say
  * so. Before a server that only falls silent, such an operation waits until the time limit of the request under way, and not again
- * with each further one. Three things need a timeout set beforehand (init.h): that silence, calls that can't be cancelled since they
- * have no ticket (those of your callbacks too), and calls on a dedicated thread.
+ * with each further one if that limit is above three seconds. Three things need a timeout set beforehand (init.h): that silence,
+ * calls that can't be cancelled since they have no ticket (those of your callbacks too), and calls on a dedicated thread.
  *
  * Call nothing of the library in a signal handler: even NB_cancel may wait there for ever. Set a flag instead, and wait in a loop
  * that asks NB_checkTicket and looks at the flag. A program that waits for signals itself (signalfd, sigwait) has to block them
