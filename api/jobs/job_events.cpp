@@ -84,23 +84,29 @@ private:
     bool has_jobs_ = false;
 };
 
-// How far the server's list has been shown.
+// How far the server's list has been shown. Only the last page is kept, so that long lists take no more memory.
 struct Shown {
     int64 jobs = 0;
-    std::string last_id{};
+    std::vector<std::string> last_page{};
 };
 
-void deliver_page(JobSubscription &subscription, const Page &page, Shown &shown)
+auto is_among(const std::vector<std::string> &ids)
+{
+    return [&ids](const char *id) { return std::ranges::find(ids, id) != ids.end(); };
+}
+
+// Leaves out the jobs that an interrupted attempt has shown last.
+void deliver_page(JobSubscription &subscription, const Page &page, const std::vector<std::string> &shown_before)
 {
     InitialList &list = subscription.list;
     const int32 connection = read(subscription.server->uid);
-    const std::span<char *const> ids = page.ids();
-    const auto last = std::ranges::find(ids, shown.last_id); // by an earlier attempt
-    for (auto id = last == ids.end() ? ids.begin() : std::next(last); id != ids.end(); ++id) {
-        if (connection != list.locked_over) list.resumed_over[*id] = connection;
-        deliver_initial(subscription, *id, page.attributes_of(static_cast<std::size_t>(id - ids.begin())));
+    const auto was_shown = is_among(shown_before);
+    for (std::size_t job = 0; job < page.ids().size(); ++job) {
+        char *const id = page.ids()[job];
+        if (was_shown(id)) continue;
+        if (connection != list.locked_over) list.resumed_over[id] = connection;
+        deliver_initial(subscription, id, page.attributes_of(job));
     }
-    shown.last_id = ids.back();
 }
 
 // Of one subscription at its list. Without them the jobs that a silent server, or one that is going down, has kept back would be
@@ -141,7 +147,32 @@ private:
     const TessaryResult result_;
 };
 
-// Goes on behind what an earlier attempt has shown, and looks a page back for it: some of those jobs may have gone meanwhile.
+// Asks again for a page that a silent server has kept back. The first page is left to a new attempt, which may find another list.
+TessaryResult read_page(Page &page, TessarySessionHandle *jobs, int64 skip, Attempts &attempts)
+{
+    TessaryResult result = page.read(jobs, skip);
+    while (skip > 0 && is_out_of_reach(result) && attempts.begin_another_after(result)) result = page.read(jobs, skip);
+    return result;
+}
+
+// Moves skip from the end of what an interrupted attempt has shown back to behind its last jobs, since others may have gone from
+// before them. Where none of them is found the list begins anew: better that jobs come twice than that some never come.
+TessaryResult look_back(TessarySessionHandle *jobs, const std::vector<std::string> &last_page, int64 &skip, Attempts &attempts)
+{
+    Page page; // its own, so that the list doesn't end at a page that was read here
+    const auto was_shown = is_among(last_page);
+    while (skip > 0) {
+        skip = std::max<int64>(skip - std::ssize(last_page), 0);
+        if (const TessaryResult result = read_page(page, jobs, skip, attempts); failed(result)) return result;
+        const std::span<char *const> ids = page.ids();
+        const auto first = std::ranges::find_if(ids, was_shown);
+        if (first == ids.end()) continue;
+        skip += std::find_if_not(first, ids.end(), was_shown) - ids.begin();
+        break;
+    }
+    return TESSARY_RESULT_OK;
+}
+
 TessaryResult deliver_list(JobSubscription &subscription, Shown &shown, Attempts &attempts)
 {
     Session jobs(subscription.server, JOBM_openSession, JOBM_closeSession);
@@ -152,20 +183,20 @@ TessaryResult deliver_list(JobSubscription &subscription, Shown &shown, Attempts
     if (is_unknown(lock.result())) return lock.result(); // a server that refuses to lock has the list all the same
 
     int32 count = 0;
-    Page page;
     TessaryResult result = ask(JOBM_getNumJobs, jobs, &count);
+    const std::vector<std::string> shown_before = shown.last_page;
+    int64 skip = std::min<int64>(shown.jobs, count);
+    if (!failed(result)) result = look_back(jobs, shown_before, skip, attempts);
     // A list from before a reconnection has jobs that may be gone, and doesn't make up for what came before it, even when it is
     // empty. While no job is shown, another list can take its place.
     const auto is_outdated = [&] {
         return shown.jobs == 0 && read(subscription.server->uid) != list.locked_over && attempts.remain();
     };
-    for (int64 skip = std::max<int64>(shown.jobs - page_size, 0); !failed(result) && skip < count; skip = shown.jobs) {
-        result = page.read(jobs, skip);
-        if (is_outdated()) break;
-        while (skip > 0 && is_out_of_reach(result) && attempts.begin_another_after(result)) result = page.read(jobs, skip);
-        if (page.count() == 0) break;
-        deliver_page(subscription, page, shown);
-        shown.jobs = skip + page.count();
+    for (Page page; !failed(result) && skip < count; skip = shown.jobs) {
+        result = read_page(page, jobs, skip, attempts);
+        if (page.count() == 0 || is_outdated()) break;
+        deliver_page(subscription, page, shown_before);
+        shown = {skip + page.count(), {page.ids().begin(), page.ids().end()}};
     }
     return is_outdated() ? TESSARY_RESULT_CONNECTION_FAILED : result;
 }

@@ -359,9 +359,9 @@ ZORP_REMOTE TessaryResult JOBM_getJobVisStatList(
  * tell what the list has shown already.
  *
  * The list waits for a connection that is being re-established, and takes the place of what came before. When the server keeps
- * silent or restarts, what is missing is asked for again, up to four times in all. Only after that, or when the server refuses the
- * list, does the event without a job ID come though jobs are missing. After a cancel the list runs on to its end, but nothing is
- * asked for again. Once the first job has come, what changes while the connection is lost is missed.
+ * silent or restarts, what is missing is asked for again, up to four times in all, and jobs may come twice. Only after that, or
+ * when the server refuses the list, does the event without a job ID come though jobs are missing. After a cancel the list runs on
+ * to its end, but nothing is asked for again. Once the first job has come, what changes while the connection is lost is missed.
  *
  * The ticket's count becomes 1 when the subscription is live: wait for that (NB_waitForProgress) before you cause an event
  * that you mustn't miss. Each change that is delivered adds 1, also with a NULL callback. A subscription that the server has

@@ -74,6 +74,14 @@ struct Following {
     Ticket ticket;
 };
 
+std::vector<std::string> listed_in(const std::vector<Seen> &events)
+{
+    std::vector<std::string> ids;
+    for (const Seen &event : events)
+        if (event.type == TESSARY_JOBEVENTTYPE_INITIAL && event.id) ids.push_back(*event.id);
+    return ids;
+}
+
 const Wishes only_status{.filter = Attributes{{"status"}}};
 
 // True for each request that sets a mask, false for each that clears one.
@@ -435,13 +443,43 @@ TEST_F(JobSubscription, WhatASilentServerKeepsBackIsAskedForAgain)
         bend.after = after;
         server.bend(call, bend);
         Following following(jobs, {.initialize = true});
-        std::vector<std::string> listed;
-        for (const Seen &event : following.events.all())
-            if (event.id) listed.push_back(*event.id);
-        EXPECT_THAT(listed, ElementsAreArray(server.jobs.ids())) << call << " " << after;
+        EXPECT_THAT(listed_in(following.events.all()), ElementsAreArray(server.jobs.ids())) << call << " " << after;
         server.straighten(call);
     }
     server.sessions().close_all(); // the silent open's too
+}
+
+TEST_F(JobSubscription, AnInterruptedListGoesOnBehindItsLastPageUnlessAllOfThatHasGone)
+{
+    const struct {
+        std::size_t first_gone, behind_gone, goes_on_at;
+    } cases[] = {{31, 32, 32}, {0, 20, 32}, {10, 32, 0}};
+    for (const auto &[first_gone, behind_gone, goes_on_at] : cases) {
+        std::vector<std::string> ids;
+        for (int i = 0; i < 50; ++i) ids.push_back(server.jobs.add());
+        std::vector<std::string> expected(ids.begin(), ids.begin() + 32);
+        for (std::size_t i = goes_on_at; i < ids.size(); ++i)
+            if (i < first_gone || i >= behind_gone) expected.push_back(ids[i]);
+        before_page = {32, [&] {
+                           for (std::size_t i = first_gone; i < behind_gone; ++i) server.jobs.remove(ids[i]);
+                           server.bend("JOBM_getJobListWithAttributes",
+                                       {.answer = Answer::result(TESSARY_RESULT_PROTOCOL_ERROR), .times = 1});
+                       }};
+        Following following(jobs, {.initialize = true});
+        EXPECT_THAT(listed_in(following.events.all()), ElementsAreArray(expected)) << first_gone;
+        for (const std::string &id : server.jobs.ids()) server.jobs.remove(id);
+    }
+}
+
+TEST_F(JobSubscription, AListThatIsNotLockedShowsAllThatItsPagesHold)
+{
+    server.bend("JOBM_lockJobList", {.answer = Answer::result(TESSARY_RESULT_BUSY)});
+    for (int i = 0; i < 33; ++i) server.jobs.add();
+    std::vector<std::string> expected = server.jobs.ids();
+    expected[25] = expected[15];
+    before_page = {16, [&] { server.jobs.reorder({"job.26", "job.16"}); }};
+    Following following(jobs, {.initialize = true});
+    EXPECT_THAT(listed_in(following.events.all()), ElementsAreArray(expected));
 }
 
 TEST(JobSubscriptionUnderFaults, EndsWithItsCancelWhateverHasBecomeOfTheServer)

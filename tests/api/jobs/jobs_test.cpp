@@ -220,6 +220,17 @@ TEST_F(Jobs, AreCompletedByTheDefaultsOfTheirDevice)
     EXPECT_EQ(left_behind(), "");
 }
 
+TEST_F(Jobs, TheirDefaultsWaitForASilentServerOnlyOnce)
+{
+    for (const char *const key : {"copies", "duplex", "tray"}) server.settings.add_text(0, key, "1", {"print"});
+    const Attributes own{{"title", "Menu"}};
+    server.jobs.add(own);
+    INIT_setIdleTimeout(handle, 3, nullptr);
+    server.bend("ATTR_getDefault", {.silent = true});
+    EXPECT_EQ(completed("job.1", "print"), own);
+    EXPECT_EQ(awaited_calls(server, "ATTR_getDefault"), 1);
+}
+
 TEST_F(Jobs, TheirReadLeavesOnePercentToTheDefaults)
 {
     server.jobs.add();
