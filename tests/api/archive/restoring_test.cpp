@@ -104,6 +104,23 @@ TEST_F(Restoring, AMergedDocumentIsMergedAgain)
     }
 }
 
+TEST_F(Restoring, ALayoutKeepsTheOrderOfItsChildren)
+{
+    const Texts children{"cover", "inside", "back"};
+    archive(add_container(server, "box", children, ""));
+    const std::string path = *server.jobs.value("box", "archive path");
+    const Made with_action = made([&](char **id) {
+        return JOBM_unarchiveFromClientWithAction(jobs, path.c_str(), TESSARY_JOBACTION_HOLD, id, nullptr);
+    });
+    for (const std::string &id : {restore_from(path).text, with_action.text, restore("box").text}) {
+        Texts titles;
+        const Attributes job = server.jobs.attributes(id);
+        for (const auto &child : job.find("containerJob")->nested->entries)
+            titles.push_back(*server.jobs.value(*child.value, "title"));
+        EXPECT_EQ(titles, children);
+    }
+}
+
 TEST_F(Restoring, ABadChildListRestoresNoContainer)
 {
     const std::string outside = archive(add_job(server, "outside"), true, false).text;
