@@ -109,9 +109,8 @@ TEST_F(Restoring, ALayoutKeepsTheOrderOfItsChildren)
     const Texts children{"cover", "inside", "back"};
     archive(add_container(server, "box", children, ""));
     const std::string path = *server.jobs.value("box", "archive path");
-    const Made with_action = made([&](char **id) {
-        return JOBM_unarchiveFromClientWithAction(jobs, path.c_str(), TESSARY_JOBACTION_HOLD, id, nullptr);
-    });
+    const Made with_action = made(
+        [&](char **id) { return JOBM_unarchiveFromClientWithAction(jobs, path.c_str(), TESSARY_JOBACTION_HOLD, id, nullptr); });
     for (const std::string &id : {restore_from(path).text, with_action.text, restore("box").text}) {
         Texts titles;
         const Attributes job = server.jobs.attributes(id);
