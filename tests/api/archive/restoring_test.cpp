@@ -314,7 +314,7 @@ TEST_F(Restoring, JobsOfTwoServersWithOneIdKeepTheirFilesApart)
 {
     Stage other;
     OpenSession others_jobs(other.handle, JOBM_openSession, JOBM_closeSession);
-    const std::string source = local / "new";
+    const std::string source = local / "new", same_folder = folder + '/';
     fill(source, "text");
     for (printserver::WholeServer *const one : {&server, &other.server}) add_job(*one, "menu");
     server.bend("FT_read64", {.hold = true});
@@ -322,7 +322,8 @@ TEST_F(Restoring, JobsOfTwoServersWithOneIdKeepTheirFilesApart)
     Ticket ticket, others_ticket;
     ASSERT_EQ(JOBM_duplicateAndReplaceSource2(jobs, "menu", source.c_str(), folder.c_str(), &id, ticket), 0);
     ASSERT_TRUE(server.wait_for("FT_read64"));
-    ASSERT_EQ(JOBM_duplicateAndReplaceSource2(others_jobs, "menu", source.c_str(), folder.c_str(), &others_id, others_ticket), 0);
+    ASSERT_EQ(
+        JOBM_duplicateAndReplaceSource2(others_jobs, "menu", source.c_str(), same_folder.c_str(), &others_id, others_ticket), 0);
     EXPECT_FALSE(other.server.wait_for("JOBM_prepareArchiveEx", 1, std::chrono::milliseconds(300)));
     server.release("FT_read64");
     EXPECT_EQ(ticket.result(), TESSARY_RESULT_OK);
