@@ -76,6 +76,7 @@ private:
         transfers.close();
         if (!failed(result)) result = write_file(directory + description_file, prepared_.description(title));
         if (!failed(result)) result = write_file(directory + completion_marker, "");
+        if (!failed(result) && order_.full) result = secure(directory, files);
         if (!failed(result)) result = failure_if_in_vain(session_->server_handle);
         if (failed(result)) return result;
 
@@ -98,6 +99,20 @@ private:
                 return FT_getFileEx(transfers, file.on_server, path->c_str(), order_.utf8_path, inner);
             });
             if (failed(result)) return result;
+        }
+        return TESSARY_RESULT_OK;
+    }
+
+    // A power failure mustn't take the archive when the server has dropped the job. A slow disk may need minutes, so a cancel
+    // still counts.
+    TessaryResult secure(const std::string &directory, const std::vector<Preparation::File> &files) const
+    {
+        std::vector<std::string> paths{directory + description_file, directory + completion_marker};
+        for (const Preparation::File &file : files) paths.push_back(directory + file.name);
+        paths.insert(paths.end(), {directory, order_.folder});
+        for (const std::string &path : paths) {
+            if (const TessaryResult synced = sync_to_disk(path); failed(synced)) return synced;
+            if (nb_is_canceled(ticket_)) return TESSARY_RESULT_CANCELED;
         }
         return TESSARY_RESULT_OK;
     }

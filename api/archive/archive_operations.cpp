@@ -4,6 +4,7 @@
 #include "api/archive/archive_job.h"
 #include "api/archive/child_list.h"
 #include "api/archive/container.h"
+#include "api/archive/directory.h"
 #include "api/jobs/single_job.h"
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
@@ -81,7 +82,11 @@ TessaryResult archive_container(TessarySessionHandle *session, const char *job_i
             return result;
         if (order.to_client) list.push_back({child, name->second.get()});
     }
-    return order.to_client ? write_child_list(folder + '/', list) : TESSARY_RESULT_OK;
+    if (!order.to_client) return TESSARY_RESULT_OK;
+    const std::string directory = folder + '/';
+    const TessaryResult written = write_child_list(directory, list);
+    if (failed(written) || !order.full) return written;
+    return first_failure(sync_to_disk(directory + child_list_file), sync_to_disk(directory));
 }
 
 ArchiveOrder order_of(boolean save_thumbnail, boolean save_raster, boolean to_client, const char *path, boolean full)

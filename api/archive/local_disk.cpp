@@ -83,6 +83,15 @@ bool copy_file(LocalEnd from, const std::string &to)
     return close_local(std::move(copy));
 }
 
+TessaryResult sync_to_disk(const std::string &path)
+{
+    const LocalFile entry = open_local(path.c_str(), "re");
+    if (entry && fsync(fileno(entry.get())) == 0) return TESSARY_RESULT_OK;
+    // Not every file system can sync a directory, and one that takes new entries may not be readable.
+    const bool cannot_be_asked = path.ends_with('/') && (errno == EINVAL || errno == EACCES);
+    return cannot_be_asked ? TESSARY_RESULT_OK : writing_failed();
+}
+
 bool remove_tree(const std::string &path) noexcept
 try {
     const std::string entry = without_slashes(path); // with a final slash the system would follow a link

@@ -33,6 +33,10 @@ TessaryResult write_file(const std::string &path, std::string_view bytes,
 
 bool copy_file(LocalEnd from, const std::string &to);
 
+// Waits until a file, or the list of a directory's entries, is on the disk and not in memory only. A directory's path ends with
+// "/".
+TessaryResult sync_to_disk(const std::string &path);
+
 // Removes a file, or a folder with all in it, and follows no link. What isn't there is no failure. False: something is
 // left, or the path is empty, the root, or ends in "." or "..".
 bool remove_tree(const std::string &path) noexcept;

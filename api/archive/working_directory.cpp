@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <condition_variable>
+#include <filesystem>
 #include <mutex>
 #include <set>
 
@@ -18,6 +19,14 @@ struct Turns {
     std::set<std::string> taken;
 };
 Turns &turns = *new Turns; // never destroyed: a call may run on while the process exits
+
+// The same for each way to write the path.
+std::string canonical(const std::string &path)
+{
+    std::error_code failure;
+    const auto found = std::filesystem::weakly_canonical(path, failure);
+    return failure ? path : found.string();
+}
 
 } // namespace
 
@@ -48,7 +57,7 @@ bool WorkingDirectory::is_ours() const
     return status.st_uid == geteuid() || (made_ && made_->is(status));
 }
 
-Turn::Turn(const std::string &path, int32 seconds, TessaryNBTicket *ticket) : path_(path)
+Turn::Turn(const std::string &path, int32 seconds, TessaryNBTicket *ticket) : path_(canonical(path))
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
     std::unique_lock held(turns.mutex);

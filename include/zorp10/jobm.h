@@ -1408,10 +1408,12 @@ ZORP_PHYSICAL TessaryResult trpc_physical_JOBM_performPreflightAction(
  * a lost connection, and both -9 and -103 may come with finished work. */
 
 /* Makes a full archive: the server may drop the job's data afterwards. So from then on no failure removes the directory, which
- * may be the only copy, and archive_name has its name. After an earlier failure the directory is gone, and the name is NULL or
- * the server's. A server without the feature "FEAT_VKT_ARCHIVE_BUG_FIXED" also keeps a full client archive in its "/archive",
- * without the raster; see INIT_forceUnsafeArchiveBehaviour. A job that belongs to a container stays there: a duplicate is made
- * and archived in its place.
+ * may be the only copy, and archive_name has its name. By then a client archive is on the disk and not in memory only, which
+ * takes a while on a slow one. After an earlier failure the directory is gone, and the name is NULL or the server's.
+ *
+ * A server without the feature "FEAT_VKT_ARCHIVE_BUG_FIXED" also keeps a full client archive in its "/archive", without the
+ * raster; see INIT_forceUnsafeArchiveBehaviour. A job that belongs to a container stays there: a duplicate is made and archived
+ * in its place.
  *
  * Nothing is given up for a copy that may not be whole: a file that ends before its length, or a list of files that the server
  * hasn't sent, gives -10. A container whose children can't be read fails with that read's result; only a job of which the server

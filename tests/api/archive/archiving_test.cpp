@@ -4,6 +4,15 @@
 #include "archive_stage.h"
 #include "comes_true.h"
 
+static std::function<int(const std::string &)> sync_path; // gives the error, or 0
+
+// It stands in front of the system's.
+[[gnu::visibility("default")]] int fsync(int descriptor)
+{
+    errno = sync_path ? sync_path(fs::read_symlink("/proc/self/fd/" + std::to_string(descriptor))) : 0;
+    return errno ? -1 : 0;
+}
+
 namespace {
 
 using Archiving = ArchiveTest;
@@ -109,6 +118,55 @@ TEST_F(Archiving, NothingIsFinalizedWithoutAWholeDirectory)
     }
     EXPECT_EQ(JOBM_archiveJob(jobs, "menu", 1, 1, 0, "/archive", nullptr, nullptr), TESSARY_RESULT_BAD_PARAM);
     EXPECT_THAT(server.log(), IsEmpty());
+}
+
+TEST_F(Archiving, TheOnlyCopyIsOnTheDiskBeforeTheServerMayDropTheJob)
+{
+    add_container(server, "box", {"a"});
+    Texts synced; // behind the number of jobs that had been finalized
+    sync_path = [&](const std::string &path) {
+        synced.push_back(std::to_string(server.log("JOBM_finalizeArchive").size()) + path.substr(folder.size()));
+        if (path.ends_with("ctnrlist.000")) return EIO;
+        return fs::is_directory(path) ? EINVAL : 0; // as where only files can be synced
+    };
+    archive("a", true, false);
+    EXPECT_THAT(synced, IsEmpty());
+    const auto [result, name] = archive("box");
+    sync_path = nullptr;
+    EXPECT_EQ(result, TESSARY_RESULT_SYSTEM_ERROR); // without its list the container isn't whole, but nothing is removed
+
+    const std::string box = '/' + name, child = box + '/' + names_in(folder + box).at(2);
+    Texts expected{"0", "0" + box, "1" + box, "1" + child, "2" + box, "2" + box + "/ctnrlist.000"};
+    for (const std::string &directory : {"0" + box, "1" + child})
+        for (const char *const file : {"00000000.000", "00000000.004", "deadf33d.010", "lastfile.000"})
+            expected.push_back(directory + '/' + file);
+    EXPECT_THAT(synced, testing::UnorderedElementsAreArray(expected));
+}
+
+TEST_F(Archiving, AJobStaysAsItIsWhenItsArchiveDoesNotReachTheDisk)
+{
+    add_job(server, "menu");
+    // An error of 0 stands for a cancel.
+    const auto archive_with = [&](const std::string &entry, int error) {
+        char *name = nullptr;
+        Ticket ticket;
+        sync_path = [&](const fs::path &path) {
+            if (path.filename() != entry) return 0;
+            if (error == 0) NB_cancel(ticket);
+            return error;
+        };
+        JOBM_archiveJob(jobs, "menu", 1, 1, 1, folder.c_str(), &name, ticket);
+        const TessaryResult result = ticket.result();
+        sync_path = nullptr;
+        return std::pair(result, taken(name));
+    };
+    const std::string parent = fs::path(folder).filename();
+    EXPECT_THAT(archive_with("00000000.000", ENOSPC), testing::Pair(TESSARY_RESULT_DISK_FULL, "NULL"));
+    EXPECT_THAT(archive_with("lastfile.000", EINVAL), testing::Pair(TESSARY_RESULT_SYSTEM_ERROR, "NULL"));
+    EXPECT_THAT(archive_with(parent, EIO), testing::Pair(TESSARY_RESULT_SYSTEM_ERROR, "NULL"));
+    EXPECT_THAT(archive_with(parent, 0), testing::Pair(TESSARY_RESULT_CANCELED, "NULL"));
+    EXPECT_THAT(names_in(folder), IsEmpty());
+    EXPECT_THAT(server.log("JOBM_finalizeArchive"), IsEmpty());
 }
 
 TEST_F(Archiving, OnlyTheLastLengthDecides)

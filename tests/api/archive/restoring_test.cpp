@@ -104,6 +104,22 @@ TEST_F(Restoring, AMergedDocumentIsMergedAgain)
     }
 }
 
+TEST_F(Restoring, ALayoutKeepsTheOrderOfItsChildren)
+{
+    const Texts children{"cover", "inside", "back"};
+    archive(add_container(server, "box", children, ""));
+    const std::string path = *server.jobs.value("box", "archive path");
+    const Made with_action = made(
+        [&](char **id) { return JOBM_unarchiveFromClientWithAction(jobs, path.c_str(), TESSARY_JOBACTION_HOLD, id, nullptr); });
+    for (const std::string &id : {restore_from(path).text, with_action.text, restore("box").text}) {
+        Texts titles;
+        const Attributes job = server.jobs.attributes(id);
+        for (const auto &child : job.find("containerJob")->nested->entries)
+            titles.push_back(*server.jobs.value(*child.value, "title"));
+        EXPECT_EQ(titles, children);
+    }
+}
+
 TEST_F(Restoring, ABadChildListRestoresNoContainer)
 {
     const std::string outside = archive(add_job(server, "outside"), true, false).text;
@@ -298,7 +314,7 @@ TEST_F(Restoring, JobsOfTwoServersWithOneIdKeepTheirFilesApart)
 {
     Stage other;
     OpenSession others_jobs(other.handle, JOBM_openSession, JOBM_closeSession);
-    const std::string source = local / "new";
+    const std::string source = local / "new", same_folder = folder + '/';
     fill(source, "text");
     for (printserver::WholeServer *const one : {&server, &other.server}) add_job(*one, "menu");
     server.bend("FT_read64", {.hold = true});
@@ -306,7 +322,8 @@ TEST_F(Restoring, JobsOfTwoServersWithOneIdKeepTheirFilesApart)
     Ticket ticket, others_ticket;
     ASSERT_EQ(JOBM_duplicateAndReplaceSource2(jobs, "menu", source.c_str(), folder.c_str(), &id, ticket), 0);
     ASSERT_TRUE(server.wait_for("FT_read64"));
-    ASSERT_EQ(JOBM_duplicateAndReplaceSource2(others_jobs, "menu", source.c_str(), folder.c_str(), &others_id, others_ticket), 0);
+    ASSERT_EQ(
+        JOBM_duplicateAndReplaceSource2(others_jobs, "menu", source.c_str(), same_folder.c_str(), &others_id, others_ticket), 0);
     EXPECT_FALSE(other.server.wait_for("JOBM_prepareArchiveEx", 1, std::chrono::milliseconds(300)));
     server.release("FT_read64");
     EXPECT_EQ(ticket.result(), TESSARY_RESULT_OK);
