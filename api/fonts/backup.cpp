@@ -99,6 +99,7 @@ TessaryResult trpc_blocking_FONT_backup(TessarySessionHandle *handle, int32 to_c
     const std::string staged = staging.archive(), local = local_archive(path);
     if (const TessaryResult written = write_archive(handle, to_client, staged, filling(0, 9), nbticket); failed(written))
         return written;
+    const WholeFiles whole;
     return run_step(nbticket, filling(9, 98),
                     [&](TessaryNBTicket *inner) { return FT_getFile(staging.files(), staged.c_str(), local.c_str(), inner); });
 }

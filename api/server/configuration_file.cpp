@@ -4,6 +4,7 @@
 
 #include "api/shared/credentials.h"
 #include "api/shared/local_files.h"
+#include "api/shared/outcome.h"
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
 #include "api/shared/same_connection.h"
@@ -55,6 +56,7 @@ bool may_have_met_itself(TessaryResult result, const SameConnection &connection)
 
 TessaryResult download_and_delete(TessarySessionHandle *files, const char *remote, const char *local, TessaryNBTicket *ticket)
 {
+    const WholeAnswers whole;
     const TessaryResult downloaded =
         run_step(ticket, {second_half}, [&](TessaryNBTicket *inner) { return FT_getFile(files, remote, local, inner); });
     if (failed(downloaded)) {

@@ -49,7 +49,13 @@ inline TessaryResult failure_if_in_vain(TessaryServerHandle *server)
 // for all calls below, those of steps on inner tickets too.
 class WholeAnswers : OnBehalfOf {
 public:
-    WholeAnswers() : OnBehalfOf({.run = Caller::current().run, .needs_whole_answers = true}) {}
+    WholeAnswers() : OnBehalfOf({.run = Caller::current().run, .needs_whole_answers = true, .needs_whole_files = true}) {}
+};
+
+// Only what it says of downloads. One that is told no length is taken as it comes.
+class WholeFiles : OnBehalfOf {
+public:
+    WholeFiles() : OnBehalfOf({.run = Caller::current().run, .needs_whole_files = true}) {}
 };
 
 // Makes one call in that way, without a ticket: ask(FT_fileExists, files, path, &is_there).

@@ -173,7 +173,8 @@ ZORP_PLAIN void pants_function(void);
  *
  * A local archive passes through a folder on the server that is named for the session, so run one such call at a time in
  * each. A backup gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH if it can't create the local file, and may leave a partial
- * one when it fails; a restore gives TESSARY_RESULT_FILE_NOT_FOUND without the file.
+ * one when it fails; with -10 less has come than the server had announced. A restore gives TESSARY_RESULT_FILE_NOT_FOUND
+ * without the file.
  *
  * Both report progress. After a cancel no further step begins, but the server may complete one that it has been asked for.
  * A cancelled step, and every restore that reaches the server, write a line to standard error. */

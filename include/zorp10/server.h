@@ -345,8 +345,9 @@ ZORP_REMOTE TessaryResult SERVER_reportMemoryAvailableInfo(
  * what a lost connection means then. */
 
 /* Progress runs from 50 to 99 during the download. A download that fails or is cancelled may leave a part of the file;
- * before it an earlier file is untouched. A failure to delete the server's copy is reported although the local one is
- * complete. A NULL name is TESSARY_RESULT_BAD_PARAM. */
+ * before it an earlier file is untouched. TESSARY_RESULT_PROTOCOL_ERROR: less has come than the server had announced. A
+ * failure to delete the server's copy is reported although the local one is complete. A NULL name is
+ * TESSARY_RESULT_BAD_PARAM. */
 ZORP_CLIENT TessaryResult SERVER_saveConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *filename,

@@ -85,8 +85,9 @@ ZORP_CLIENT TessaryResult SYSCONF_getFileCategories(
     ZORP_TICKET);
 
 /* --- Saving. The archive is downloaded into the local file, which is replaced. It is then deleted on the server, also
- * after a failed download, which may leave a part of it in the local file. It stays there when the server's answer is a failure
- * or is lost, or no session opens. A save by categories that has begun and ends with -9 leaves NULL and 0 for the statuses. */
+ * after a failed download, which may leave a part of it in the local file. One that brings less than the server had announced
+ * gives -10. The archive stays there when the server's answer is a failure or is lost, or no session opens. A save by categories
+ * that has begun and ends with -9 leaves NULL and 0 for the statuses. */
 
 /* Its download shows no progress, and once that has begun a cancel doesn't stop it. */
 ZORP_CLIENT TessaryResult SYSCONF_saveConfiguration(

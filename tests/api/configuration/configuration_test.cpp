@@ -266,6 +266,15 @@ TEST_F(Configuration, APieceWithoutItsCountIsNotTheArchivesEnd)
     EXPECT_EQ(app.save_all(), TESSARY_RESULT_PROTOCOL_ERROR);
 }
 
+TEST_F(Configuration, AFileThatEndsEarlyIsNotSaved)
+{
+    server.bend("FT_getFileLength64", {.answer = Answer::with(printserver::to_values(0, int64{400'000}))}); // more than will come
+    for (const Operation &operation : {save_all, save, report}) {
+        app.ask_for({"colour"});
+        EXPECT_EQ(operation(app), TESSARY_RESULT_PROTOCOL_ERROR) << operation.name;
+    }
+}
+
 TEST_F(Configuration, OutputsMayBeLeftOut)
 {
     EXPECT_EQ(SYSCONF_saveConfigByCategoriesEx(handle, app.names(), nullptr, &app.count, nullptr, nullptr), 0);

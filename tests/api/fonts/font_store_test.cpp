@@ -127,6 +127,9 @@ TEST_F(FontStore, ABackupCanDoWithoutItsLengthButNotWithoutAPiece)
     EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_OK);
     server.bend("FT_read64", {.answer = Answer::result(0), .after = 1});
     EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    server.straighten("FT_read64");
+    server.bend("FT_getFileLength64", {.answer = Answer::with(printserver::to_values(0, int64{400'000}))}); // more than will come
+    EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
 }
 
 TEST_F(FontStore, BadPathsChangeNothing)
