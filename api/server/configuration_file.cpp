@@ -128,9 +128,10 @@ TessaryResult trpc_blocking_SERVER_restoreConfiguration(TessaryServerHandle *ser
     if (failed(files.result())) return files.result();
     if (in_place) return restore_from(server_handle, *in_place, nbticket);
 
-    const TemporaryDirectory directory(files, TemporaryDirectory::AfterFailure::remove);
+    TemporaryDirectory directory(files, TemporaryDirectory::AfterFailure::remove);
     if (failed(directory.result())) return directory.result();
     const std::string uploaded = temporary_file(directory, server_handle);
     if (const TessaryResult result = upload(files, filename, uploaded.c_str(), nbticket); failed(result)) return result;
-    return restore_from(server_handle, uploaded, nbticket);
+    if (nb_is_canceled(nbticket)) return TESSARY_RESULT_CANCELED; // the server hasn't begun to read
+    return directory.note_reading(restore_from(server_handle, uploaded, nbticket));
 }

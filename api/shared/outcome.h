@@ -27,6 +27,13 @@ constexpr bool is_unknown(TessaryResult result)
            result == TESSARY_RESULT_SYSTEM_ERROR;
 }
 
+// For the call that has the server read an uploaded file: whether it may still be reading, so that the file has to stay. In a
+// session that it has lost it reads nothing.
+constexpr bool may_still_read(TessaryResult result)
+{
+    return result == TESSARY_RESULT_CANCELED || (is_unknown(result) && result != TESSARY_RESULT_INVALID_HANDLE);
+}
+
 // For a step whose refusal doesn't count.
 constexpr TessaryResult failure_if_unknown(TessaryResult result) { return is_unknown(result) ? result : TESSARY_RESULT_OK; }
 
