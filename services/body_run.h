@@ -61,6 +61,7 @@ private:
 struct Caller {
     BodyRun *run = nullptr;
     bool needs_whole_answers = false; // see WholeAnswers
+    bool needs_whole_files = false;   // see WholeFiles
 
     static const Caller &current();
 };

@@ -43,10 +43,10 @@ TessaryResult restore_from_client(TessarySessionHandle *session, const std::stri
 {
     Session transfers(session->server_handle, FT_openSession, FT_closeSession);
     if (failed(transfers.result())) return transfers.result();
-    const TemporaryDirectory temporary(transfers, TemporaryDirectory::AfterFailure::leave);
+    TemporaryDirectory temporary(transfers, TemporaryDirectory::AfterFailure::leave);
     if (failed(temporary.result())) return temporary.result();
     const TessaryResult uploaded = upload(transfers, directory, temporary.path(), utf8_path, ticket);
-    return failed(uploaded) ? uploaded : unarchive(session, true, temporary.path(), job_id);
+    return failed(uploaded) ? uploaded : temporary.note_reading(unarchive(session, true, temporary.path(), job_id));
 }
 
 // The server's word mustn't lead to anything else of the client's. Nor may a link that has been put into a container's directory.

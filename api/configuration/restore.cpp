@@ -17,7 +17,8 @@ constexpr int32 path_buffer_size = 256;
 // A restore may make the server drop its connections. Repeated for that, it would never end.
 Step restore_step(Window window) { return {.window = window, .once = true}; }
 
-// Uploads the archive, has restore() name it to the server, and deletes it, also when only a part of it arrived.
+// Uploads the archive, has restore() name it to the server, and deletes it, also when only a part of it arrived. Only while the
+// server may still be reading it does it stay; the next upload replaces it.
 TessaryResult restore_local_file(TessaryServerHandle *server, const char *filename, Window upload_window, TessaryNBTicket *ticket,
                                  const std::function<TessaryResult(const char *path)> &restore)
 {
@@ -27,8 +28,9 @@ TessaryResult restore_local_file(TessaryServerHandle *server, const char *filena
     Text path;
     TessaryResult result = run_step(
         ticket, {upload_window}, [&](TessaryNBTicket *inner) { return sysconf_upload_file(files, filename, path.out(), inner); });
+    const bool will_be_read = !failed(result) && !nb_is_canceled(ticket);
     if (!failed(result)) result = restore(path.get());
-    FT_delete(files, uploaded_archive, nullptr);
+    if (!will_be_read || !may_still_read(result)) FT_delete(files, uploaded_archive, nullptr);
     return result;
 }
 

@@ -23,7 +23,7 @@ TessaryResult length_of(TessarySessionHandle *session, const char *file, int64 &
 // What is there when it is read counts, unless the copy is about to become the only one.
 TessaryResult end_of_file(int64 received, int64 length)
 {
-    return with_output(TESSARY_RESULT_OK, received >= length || !Caller::current().needs_whole_answers);
+    return with_output(TESSARY_RESULT_OK, received >= length || !Caller::current().needs_whole_files);
 }
 
 // Asks for the pieces of one file in the best way that the server has.

@@ -57,6 +57,7 @@ private:
     {
         const TessaryResult deleted = FT_delete(session_, file_, nullptr);
         if (!failed(deleted) || deleted == TESSARY_RESULT_FILE_NOT_FOUND) return TESSARY_RESULT_OK;
+        if (is_out_of_reach(deleted)) return deleted; // the server may still do it, and would then delete the new file
         boolean is_there = false;
         const TessaryResult asked = ask(FT_fileExists, session_, file_, &is_there);
         if (is_out_of_reach(asked)) return asked; // so that a lost connection has the upload repeated

@@ -44,6 +44,13 @@ public:
     TessarySessionHandle *files() { return files_; }
     std::string archive() const { return path_ + "/" + archive_name; }
 
+    // For the result of a restore, which is given back. The folder stays when the server may still be reading.
+    TessaryResult note_reading(TessaryResult result)
+    {
+        if (may_still_read(result)) removes_ = false;
+        return result;
+    }
+
 private:
     // A request whose reply was lost is repeated, and then refused because it has done its work.
     TessaryResult make()
@@ -99,6 +106,7 @@ TessaryResult trpc_blocking_FONT_backup(TessarySessionHandle *handle, int32 to_c
     const std::string staged = staging.archive(), local = local_archive(path);
     if (const TessaryResult written = write_archive(handle, to_client, staged, filling(0, 9), nbticket); failed(written))
         return written;
+    const WholeFiles whole;
     return run_step(nbticket, filling(9, 98),
                     [&](TessaryNBTicket *inner) { return FT_getFile(staging.files(), staged.c_str(), local.c_str(), inner); });
 }
@@ -115,5 +123,7 @@ TessaryResult trpc_blocking_FONT_restore(TessarySessionHandle *handle, int32 fro
     const TessaryResult uploaded = run_step(nbticket, filling(0, 89), [&](TessaryNBTicket *inner) {
         return FT_putFile(staging.files(), local.c_str(), staged.c_str(), inner);
     });
-    return failed(uploaded) ? uploaded : read_archive(handle, from_client, staged, filling(89, 98.9F), nbticket);
+    if (failed(uploaded)) return uploaded;
+    if (nb_is_canceled(nbticket)) return TESSARY_RESULT_CANCELED; // the server hasn't begun to read
+    return staging.note_reading(read_archive(handle, from_client, staged, filling(89, 98.9F), nbticket));
 }

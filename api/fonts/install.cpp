@@ -17,10 +17,10 @@ TessaryResult trpc_blocking_FONT_download(TessarySessionHandle *handle, int32 de
     if (!filename) return TESSARY_RESULT_BAD_PARAM;
     Session files(handle->server_handle, FT_openSession, FT_closeSession);
     if (failed(files.result())) return files.result();
-    const TemporaryDirectory directory(files, TemporaryDirectory::AfterFailure::leave);
+    TemporaryDirectory directory(files, TemporaryDirectory::AfterFailure::leave);
     if (failed(directory.result())) return directory.result();
 
     const std::string uploaded = directory.path() + base_name(filename);
     if (const TessaryResult sent = FT_putFile(files, filename, uploaded.c_str(), nullptr); failed(sent)) return sent;
-    return trpc_physical_FONT_download(handle, device_index, uploaded.c_str(), font_format, pdl, nullptr);
+    return directory.note_reading(trpc_physical_FONT_download(handle, device_index, uploaded.c_str(), font_format, pdl, nullptr));
 }

@@ -4,6 +4,7 @@
 
 #include "api/shared/credentials.h"
 #include "api/shared/local_files.h"
+#include "api/shared/outcome.h"
 #include "api/shared/paths.h"
 #include "api/shared/results.h"
 #include "api/shared/same_connection.h"
@@ -55,6 +56,7 @@ bool may_have_met_itself(TessaryResult result, const SameConnection &connection)
 
 TessaryResult download_and_delete(TessarySessionHandle *files, const char *remote, const char *local, TessaryNBTicket *ticket)
 {
+    const WholeAnswers whole;
     const TessaryResult downloaded =
         run_step(ticket, {second_half}, [&](TessaryNBTicket *inner) { return FT_getFile(files, remote, local, inner); });
     if (failed(downloaded)) {
@@ -126,9 +128,10 @@ TessaryResult trpc_blocking_SERVER_restoreConfiguration(TessaryServerHandle *ser
     if (failed(files.result())) return files.result();
     if (in_place) return restore_from(server_handle, *in_place, nbticket);
 
-    const TemporaryDirectory directory(files, TemporaryDirectory::AfterFailure::remove);
+    TemporaryDirectory directory(files, TemporaryDirectory::AfterFailure::remove);
     if (failed(directory.result())) return directory.result();
     const std::string uploaded = temporary_file(directory, server_handle);
     if (const TessaryResult result = upload(files, filename, uploaded.c_str(), nbticket); failed(result)) return result;
-    return restore_from(server_handle, uploaded, nbticket);
+    if (nb_is_canceled(nbticket)) return TESSARY_RESULT_CANCELED; // the server hasn't begun to read
+    return directory.note_reading(restore_from(server_handle, uploaded, nbticket));
 }

@@ -27,6 +27,13 @@ constexpr bool is_unknown(TessaryResult result)
            result == TESSARY_RESULT_SYSTEM_ERROR;
 }
 
+// For the call that has the server read an uploaded file: whether it may still be reading, so that the file has to stay. In a
+// session that it has lost it reads nothing.
+constexpr bool may_still_read(TessaryResult result)
+{
+    return result == TESSARY_RESULT_CANCELED || (is_unknown(result) && result != TESSARY_RESULT_INVALID_HANDLE);
+}
+
 // For a step whose refusal doesn't count.
 constexpr TessaryResult failure_if_unknown(TessaryResult result) { return is_unknown(result) ? result : TESSARY_RESULT_OK; }
 
@@ -49,7 +56,13 @@ inline TessaryResult failure_if_in_vain(TessaryServerHandle *server)
 // for all calls below, those of steps on inner tickets too.
 class WholeAnswers : OnBehalfOf {
 public:
-    WholeAnswers() : OnBehalfOf({.run = Caller::current().run, .needs_whole_answers = true}) {}
+    WholeAnswers() : OnBehalfOf({.run = Caller::current().run, .needs_whole_answers = true, .needs_whole_files = true}) {}
+};
+
+// Only what it says of downloads. One that is told no length is taken as it comes.
+class WholeFiles : OnBehalfOf {
+public:
+    WholeFiles() : OnBehalfOf({.run = Caller::current().run, .needs_whole_files = true}) {}
 };
 
 // Makes one call in that way, without a ticket: ask(FT_fileExists, files, path, &is_there).

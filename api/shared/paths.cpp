@@ -23,7 +23,13 @@ TemporaryDirectory::TemporaryDirectory(TessarySessionHandle *files, AfterFailure
 
 TemporaryDirectory::~TemporaryDirectory()
 {
-    if (path_) FT_rmrfdir(files_, path_.get(), nullptr);
+    if (path_ && !stays_) FT_rmrfdir(files_, path_.get(), nullptr);
+}
+
+TessaryResult TemporaryDirectory::note_reading(TessaryResult result)
+{
+    stays_ = may_still_read(result);
+    return result;
 }
 
 } // namespace zorp10

@@ -31,10 +31,15 @@ public:
     // After a good result. A file's name can be put right behind it.
     std::string path() const { return path_.get(); }
 
+    // Takes the result of the call that has the server read from it, and gives it back. The directory stays while the server may
+    // still be reading.
+    TessaryResult note_reading(TessaryResult result);
+
 private:
     TessarySessionHandle *const files_;
     Text path_;
     TessaryResult result_;
+    bool stays_ = false;
 };
 
 } // namespace zorp10

@@ -103,7 +103,8 @@ ZORP_RELEASE TessaryResult FONT_freeFontList(
 
 /* Uploads a local file into a temporary directory, and has the server install it from there. It keeps the name that follows
  * the last slash or backslash. TESSARY_RESULT_FILE_NOT_FOUND: the file can't be opened. There is no progress, and a cancel
- * stops nothing but the wait for a lost connection: the font may be installed although the result is -103. */
+ * stops nothing but the wait for a lost connection: the font may be installed although the result is -103. When the server's
+ * answer doesn't come, it may still be reading the file, and the directory stays there. */
 ZORP_CLIENT TessaryResult FONT_download(
     TessarySessionHandle *handle,
     int32 device_index,
@@ -173,7 +174,10 @@ ZORP_PLAIN void pants_function(void);
  *
  * A local archive passes through a folder on the server that is named for the session, so run one such call at a time in
  * each. A backup gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH if it can't create the local file, and may leave a partial
- * one when it fails; a restore gives TESSARY_RESULT_FILE_NOT_FOUND without the file.
+ * one when it fails; with -10 less has come than the server had announced. A restore gives TESSARY_RESULT_FILE_NOT_FOUND
+ * without the file. When the server's answer to it doesn't come, or you cancel it then, the server may still be reading the
+ * archive, and the folder stays there until the session's next backup. Another restore replaces the archive in it. Give the
+ * server time before either.
  *
  * Both report progress. After a cancel no further step begins, but the server may complete one that it has been asked for.
  * A cancelled step, and every restore that reaches the server, write a line to standard error. */

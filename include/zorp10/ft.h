@@ -69,7 +69,8 @@ ZORP_REMOTE TessaryResult FT_closeSession(TessarySessionHandle *handle, ZORP_TIC
  * whose reader leaves is a file that can't be written, and raises no SIGPIPE. */
 
 /* An upload first deletes the file that is already there. If that fails, it goes on only when the server says that there is no
- * such file, or is too old to be asked; otherwise that failure is the result and nothing is written. An empty local file has
+ * such file, or is too old to be asked; otherwise that failure is the result and nothing is written. Without an answer to the
+ * deletion (-9, -102) it never goes on, since the server may still delete what is there by then. An empty local file has
  * nothing to write, so it leaves no file on the server at all. A local file that can't be opened is
  * TESSARY_RESULT_FILE_NOT_FOUND and deletes nothing; one that can't be read is -3. */
 ZORP_CLIENT TessaryResult FT_putFile(

@@ -345,16 +345,18 @@ ZORP_REMOTE TessaryResult SERVER_reportMemoryAvailableInfo(
  * what a lost connection means then. */
 
 /* Progress runs from 50 to 99 during the download. A download that fails or is cancelled may leave a part of the file;
- * before it an earlier file is untouched. A failure to delete the server's copy is reported although the local one is
- * complete. A NULL name is TESSARY_RESULT_BAD_PARAM. */
+ * before it an earlier file is untouched. TESSARY_RESULT_PROTOCOL_ERROR: less has come than the server had announced. A
+ * failure to delete the server's copy is reported although the local one is complete. A NULL name is
+ * TESSARY_RESULT_BAD_PARAM. */
 ZORP_CLIENT TessaryResult SERVER_saveConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *filename,
     ZORP_TICKET);
 
 /* Progress runs to 50 during the upload, and on to 99 while the server restores. It is asked to once at most: after
- * TESSARY_RESULT_CONNECTION_FAILED or a late cancel it may have done so. A file that can't be opened, or a NULL name,
- * is TESSARY_RESULT_FILE_NOT_FOUND. */
+ * TESSARY_RESULT_CONNECTION_FAILED, TESSARY_RESULT_TIMEOUT or a late cancel it may have done so, or still be at it. The
+ * uploaded file then stays on the server, in its temporary directory. A file that can't be opened, or a NULL name, is
+ * TESSARY_RESULT_FILE_NOT_FOUND. */
 ZORP_CLIENT TessaryResult SERVER_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *filename,

@@ -85,8 +85,9 @@ ZORP_CLIENT TessaryResult SYSCONF_getFileCategories(
     ZORP_TICKET);
 
 /* --- Saving. The archive is downloaded into the local file, which is replaced. It is then deleted on the server, also
- * after a failed download, which may leave a part of it in the local file. It stays there when the server's answer is a failure
- * or is lost, or no session opens. A save by categories that has begun and ends with -9 leaves NULL and 0 for the statuses. */
+ * after a failed download, which may leave a part of it in the local file. One that brings less than the server had announced
+ * gives -10. The archive stays there when the server's answer is a failure or is lost, or no session opens. A save by categories
+ * that has begun and ends with -9 leaves NULL and 0 for the statuses. */
 
 /* Its download shows no progress, and once that has begun a cancel doesn't stop it. */
 ZORP_CLIENT TessaryResult SYSCONF_saveConfiguration(
@@ -113,11 +114,13 @@ ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategoriesEx(
     ZORP_NEW char **server_file,
     ZORP_TICKET);
 
-/* --- Restoring. The local file is uploaded, and deleted on the server whatever becomes of the restore. It always has the
- * same name there, so restores from local files must not overlap on one server, from whichever client.
+/* --- Restoring. The local file is uploaded, and deleted on the server afterwards. It always has the same name there, so
+ * restores from local files must not overlap on one server, from whichever client.
  *
  * The server is never asked twice, since a restore may itself make it drop its connections. After -9 the configuration may
- * or may not have been restored. The same holds after -10 and -102. */
+ * or may not have been restored. The same holds after -10, -102 and a cancel. The server may then still be reading the uploaded
+ * file, so it stays there as /not-scsi0/tmp/finalEncryptedZip. The next restore replaces it: begin that only when the server has
+ * had the time to end this one. */
 
 ZORP_CLIENT TessaryResult SYSCONF_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,

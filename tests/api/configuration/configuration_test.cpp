@@ -266,6 +266,15 @@ TEST_F(Configuration, APieceWithoutItsCountIsNotTheArchivesEnd)
     EXPECT_EQ(app.save_all(), TESSARY_RESULT_PROTOCOL_ERROR);
 }
 
+TEST_F(Configuration, AFileThatEndsEarlyIsNotSaved)
+{
+    server.bend("FT_getFileLength64", {.answer = Answer::with(printserver::to_values(0, int64{400'000}))}); // more than will come
+    for (const Operation &operation : {save_all, save, report}) {
+        app.ask_for({"colour"});
+        EXPECT_EQ(operation(app), TESSARY_RESULT_PROTOCOL_ERROR) << operation.name;
+    }
+}
+
 TEST_F(Configuration, OutputsMayBeLeftOut)
 {
     EXPECT_EQ(SYSCONF_saveConfigByCategoriesEx(handle, app.names(), nullptr, &app.count, nullptr, nullptr), 0);
@@ -348,8 +357,23 @@ TEST_F(Configuration, ACancelReachesAServerStepThatReportsNothing)
     ASSERT_EQ(app.restore_all(), 0);
     ASSERT_TRUE(server.wait_for(restore_all.request));
     EXPECT_EQ(ticket.cancel(), TESSARY_RESULT_CANCELED);
-    EXPECT_EQ(app.temporary_files(), 0);
+    EXPECT_EQ(app.temporary_files(), 1); // the server has yet to read it
     server.release(restore_all.request);
+    EXPECT_TRUE(comes_true([&] { return server.configuration.categories() == first; }));
+}
+
+TEST_F(Configuration, AnArchiveThatTheServerMayStillReadStaysUntilTheNextRestore)
+{
+    for (const Operation &operation : {restore_all, restore}) {
+        SCOPED_TRACE(operation.name);
+        server.bend(operation.request, {.answer = Answer::result(TESSARY_RESULT_TIMEOUT), .times = 1});
+        app.ask_for({"colour"});
+        EXPECT_EQ(operation(app), TESSARY_RESULT_TIMEOUT);
+        EXPECT_EQ(app.temporary_files(), 1);
+        app.ask_for({"colour"});
+        EXPECT_EQ(operation(app), TESSARY_RESULT_OK);
+        EXPECT_EQ(app.temporary_files(), 0);
+    }
 }
 
 TEST(ConfigurationFaults, ARefusalShowsAndLeavesNothingBehind)

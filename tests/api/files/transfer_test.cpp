@@ -242,7 +242,7 @@ TEST_F(Transfer, PushesNothingOverTheNextConnection)
 TEST_F(Transfer, WritesNothingOverAFileThatCantBeDeleted)
 {
     const TessaryResult locked = TESSARY_RESULT_FILE_LOCKED, lost = TESSARY_RESULT_INVALID_HANDLE,
-                        down = TESSARY_RESULT_CONNECTION_FAILED;
+                        down = TESSARY_RESULT_CONNECTION_FAILED, silent = TESSARY_RESULT_TIMEOUT;
     const auto says = [](TessaryResult result) { return Bend{.answer = Answer::result(result)}; };
     const struct {
         TessaryResult deleted;
@@ -256,6 +256,8 @@ TEST_F(Transfer, WritesNothingOverAFileThatCantBeDeleted)
                  {locked, says(TESSARY_RESULT_OK), locked},
                  {locked, {.answer = Answer::only(0)}, locked},
                  {locked, says(down), down},
+                 {silent, {.answer = Answer::with(to_values(0, false))}, silent}, // the server may still do it
+                 {down, {.answer = Answer::with(to_values(0, false))}, down},
                  {lost, says(lost), lost},
                  {lost, {.not_offered = true}, lost}};
     fill(local, "new");

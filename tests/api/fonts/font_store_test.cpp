@@ -127,6 +127,24 @@ TEST_F(FontStore, ABackupCanDoWithoutItsLengthButNotWithoutAPiece)
     EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_OK);
     server.bend("FT_read64", {.answer = Answer::result(0), .after = 1});
     EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    server.straighten("FT_read64");
+    server.bend("FT_getFileLength64", {.answer = Answer::with(printserver::to_values(0, int64{400'000}))}); // more than will come
+    EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+}
+
+TEST_F(FontStore, AFileThatTheServerMayStillReadStays)
+{
+    make_archive(session);
+    const std::string file = session.local_file("Menu.pfb", "font");
+    for (const char *request : {"FONT_restore", "FONT_download"})
+        server.bend(request, {.answer = Answer::result(TESSARY_RESULT_TIMEOUT), .times = 1});
+    EXPECT_EQ(FONT_restore(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_TIMEOUT);
+    EXPECT_TRUE(exists(server.files.place(server.log("FONT_restore").at(0).arguments.at(0).text)));
+    EXPECT_EQ(FONT_restore(session, 1, local.path().c_str(), nullptr), TESSARY_RESULT_OK);
+    EXPECT_EQ(server.fonts.store(), saved);
+
+    EXPECT_EQ(FONT_download(session, 0, file.c_str(), postscript, pscript, nullptr), TESSARY_RESULT_TIMEOUT);
+    EXPECT_TRUE(exists(server.files.place(server.log("FONT_download").at(0).arguments.at(2).text)));
 }
 
 TEST_F(FontStore, BadPathsChangeNothing)

@@ -309,10 +309,7 @@ TEST(DisturbedResources, SuccessMeansThatTheWorkIsDone)
             const bool is_type_removed = round.failed == "FT_fileExists" && std::string_view(operation.name) == "remove_type";
             const bool can_do_without =
                 (round.failed == "FT_getFileLength64" || is_type_removed) && round.is_among({Fault::no_reply, Fault::no_outputs});
-            const bool is_seen_to_be_done = // an upload asks whether the earlier file is gone
-                round.failed == "FT_delete" && round.fault == Fault::late_reply && std::string_view(operation.name) == "put";
-            const bool is_harmless =
-                round.failed.empty() || round.failed == "FT_closeSession" || can_do_without || is_seen_to_be_done;
+            const bool is_harmless = round.failed.empty() || round.failed == "FT_closeSession" || can_do_without;
             EXPECT_EQ(result == ok, is_harmless) << operation.name;
             EXPECT_TRUE(result != ok || operation.is_done(app)) << operation.name;
             if (round.fault != Fault::refusal || is_harmless) return;

@@ -4,6 +4,7 @@
 
 #include <zorp10/server.h>
 
+#include "comes_true.h"
 #include "server_test.h"
 
 // No test can make a folder "/scsi0", so all below "/link" pretends to lead to the root.
@@ -143,6 +144,23 @@ TEST_F(ConfigurationFile, GoesNoFurtherWithoutATemporaryDirectory)
         }
     }
     EXPECT_EQ(leftovers(*this), "");
+}
+
+TEST_F(ConfigurationFile, IsNotSavedWhenItEndsEarly)
+{
+    server.bend("FT_getFileLength64", {.answer = Answer::with(printserver::to_values(0, int64{400'000}))}); // more than will come
+    EXPECT_EQ(SERVER_saveConfiguration(handle, file.c_str(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+}
+
+TEST_F(ConfigurationFile, StaysWhereTheServerMayStillReadIt)
+{
+    server.bend("SERVER_restoreConfiguration", {.hold = true});
+    Ticket ticket;
+    ASSERT_EQ(SERVER_restoreConfiguration(handle, file.c_str(), ticket), 0);
+    ASSERT_TRUE(server.wait_for("SERVER_restoreConfiguration"));
+    EXPECT_EQ(ticket.cancel(), TESSARY_RESULT_CANCELED);
+    server.release("SERVER_restoreConfiguration");
+    EXPECT_TRUE(comes_true([&] { return is_restored(*this); }));
 }
 
 TEST_F(ConfigurationFile, ChangesNothingAfterACancel)
