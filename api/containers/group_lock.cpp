@@ -1,6 +1,7 @@
 // Claiming jobs for a container against other clients.
 #include "api/containers/steps.h"
 #include "api/jobs/single_job.h"
+#include "api/shared/one_wait.h"
 #include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "api/shared/texts.h"
@@ -30,17 +31,45 @@ TessaryResult weightier(TessaryResult earlier, TessaryResult later)
     return first_failure(earlier, later);
 }
 
-// Tries every job, unless the connection stays lost: a roll-back would wait for it with each. A refusal doesn't count, since the
-// job may have been deleted.
-TessaryResult release(TessarySessionHandle *session, std::span<char *const> jobs)
+// A refusal doesn't count, since the job may have been deleted.
+TessaryResult clear_flag(TessarySessionHandle *session, const char *job)
 {
-    TessaryResult result = TESSARY_RESULT_OK;
-    for (const char *const job : jobs) {
-        const TessaryResult cleared = failure_if_unknown(JOBM_clearLockFlag(session, job, group_flag, nullptr));
-        result = first_failure(result, cleared);
-        if (failed(cleared) && state_of(session->server_handle) == TESSARY_RESULT_CONNECTION_FAILED) break;
+    return failure_if_unknown(JOBM_clearLockFlag(session, job, group_flag, nullptr));
+}
+
+// The frame repeats no clear that may have reached the server. This one is made again, since no other call would clear the flag.
+// TESSARY_RESULT_INVALID_HANDLE: the second reply was lost, too, and the session may be.
+TessaryResult clear_own_flag(TessarySessionHandle *session, const char *job)
+{
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        const BodyRun run{TicketId()};
+        const TessaryResult cleared = clear_flag(session, job);
+        // A clear that didn't go out has waited for the connection in vain.
+        if (cleared != TESSARY_RESULT_CONNECTION_FAILED || !run.went_out()) return cleared;
     }
-    return result;
+    return TESSARY_RESULT_INVALID_HANDLE;
+}
+
+// Clears the flags of a claim that has failed, or the next one would meet them. A failure: some may be left.
+TessaryResult take_back(TessarySessionHandle *session, std::span<char *const> flagged, TessaryResult cause)
+{
+    // A call may begin before the connection is known to be lost, and would then wait without an end where the handle has none.
+    const CallTerms limited(session->server_handle, {.seconds = patience_of(session->server_handle)});
+    TessaryResult result = TESSARY_RESULT_OK;
+    int sessions = 0; // since the last flag was cleared
+    const TessaryResult ended = roll_back(session, JOBM_openSession, JOBM_closeSession, [&](TessarySessionHandle *open) {
+        if (++sessions > 3) return TESSARY_RESULT_CONNECTION_FAILED; // the server may fail over this very clear
+        OneWait wait(open->server_handle);
+        wait.note(cause); // the claim may have waited already
+        for (; !flagged.empty(); flagged = flagged.subspan(1), sessions = 0) {
+            const TessaryResult cleared = wait.note(clear_own_flag(open, flagged.front()));
+            if (cleared == TESSARY_RESULT_INVALID_HANDLE || cleared == TESSARY_RESULT_CONNECTION_FAILED) return cleared;
+            result = first_failure(result, cleared);
+        }
+        return result;
+    });
+    // Another session may have been refused, which says nothing of the jobs.
+    return failed(ended) && !is_unknown(ended) ? TESSARY_RESULT_INVALID_HANDLE : ended;
 }
 
 } // namespace
@@ -63,10 +92,9 @@ TessaryResult trpc_blocking_JOBM_lockContainerGroup(TessarySessionHandle *sessio
         result = is_unknown(claimed) ? claimed : weightier(result, claimed);
         if (is_unknown(result)) break;
     }
-    if (failed(result)) // or the next claim would meet them
-        roll_back(session, JOBM_openSession, JOBM_closeSession,
-                  [&](TessarySessionHandle *open) { return release(open, flagged); });
-    return result;
+    if (!failed(result)) return result;
+    const TessaryResult taken_back = take_back(session, flagged, result);
+    return is_unknown(result) ? result : first_failure(taken_back, result);
 }
 
 TessaryResult trpc_blocking_JOBM_unlockContainerGroup(TessarySessionHandle *session, char **child_job_ids, int32 n_jobs,
@@ -74,5 +102,9 @@ TessaryResult trpc_blocking_JOBM_unlockContainerGroup(TessarySessionHandle *sess
 {
     if (!all_there(child_job_ids, n_jobs)) return TESSARY_RESULT_BAD_PARAM;
     forbid_repetition(); // it would clear the flags that another client has set meanwhile
-    return release(session, elements(child_job_ids, n_jobs));
+    OneWait wait(session->server_handle);
+    TessaryResult result = TESSARY_RESULT_OK;
+    for (const char *const job : elements(child_job_ids, n_jobs))
+        result = first_failure(result, wait.note(clear_flag(session, job)));
+    return result;
 }

@@ -91,7 +91,11 @@ TessaryResult trpc_blocking_JOBM_performAction(TessarySessionHandle *session, ch
     if (action != TESSARY_JOBACTION_PROOF_PRINT || !lacks_action || num_jobs < 1) return answer;
 
     TessaryResult result = TESSARY_RESULT_OK;
-    for (const char *const job_id : elements(joblist, num_jobs)) result = first_failure(result, proof_print(session, job_id));
+    for (const char *const job_id : elements(joblist, num_jobs)) {
+        result = first_failure(result, proof_print(session, job_id));
+        // A silent server would be waited for with each job, and may still make copies that nothing prints.
+        if (trpc_keeps_silent(read(session->server_handle->uid), 0)) break;
+    }
     return result;
 }
 

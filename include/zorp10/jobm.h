@@ -527,9 +527,9 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_checkConstraint(
 /* One result for the whole list. A negative count gives -88, and a NULL list with a positive one -1.
  *
  * Where the server doesn't know TESSARY_JOBACTION_PROOF_PRINT, the library prints a hidden duplicate of each job: one copy,
- * and only the first record of variable data. Every job is tried, also after a cancel, and the result is the first failure.
- * The duplicates stay on the server, whether they were printed or not. None is printed when a read of its job goes unanswered.
- * -10: an answer is missing, or the duplicate has no ID of its own. */
+ * and only the first record of variable data. Every job is tried, also after a cancel, but no more once the server keeps silent.
+ * The result is the first failure. The duplicates stay on the server, whether they were printed or not. None is printed when a
+ * read of its job goes unanswered. -10: an answer is missing, or the duplicate has no ID of its own. */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_performAction(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),
@@ -1082,8 +1082,10 @@ ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
  *
  * A failed claim clears the flags that it has set and no others, also after a short outage or a restart of the server. For that
  * it waits for an automatic connection, but no longer than the handle's timeout, or 128 seconds without one; then they stay set.
- * When nothing is known of a step (-9, -102, -10, -12, -3), that is the result before any other, and the flag that was being set
- * is left alone, since it may be another client's: JOBM_readJobLockFlags tells how it stands. */
+ * A clear whose reply is lost with the connection is made again, and also clears what another client has set in between.
+ *
+ * When nothing is known of a step (-9, -102, -10, -12, -3), that is the result before any other, and flags may be left. One that
+ * was just being set is left alone, since it may be another client's: JOBM_readJobLockFlags tells how they stand. */
 ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),

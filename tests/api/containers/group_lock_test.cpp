@@ -88,6 +88,31 @@ TEST_F(GroupLock, TellsOfAFlagThatMayHaveBeenSet)
     EXPECT_EQ(flagged(), "BD"); // for all that the call knows, B's is another client's
 }
 
+TEST_F(GroupLock, TellsOfFlagsThatMayBeLeft)
+{
+    given("", {"B"});
+    server.bend("JOBM_openSession", answering(TESSARY_RESULT_BUSY));
+    for (const TessaryResult unknown : {TESSARY_RESULT_INVALID_HANDLE, TESSARY_RESULT_TIMEOUT}) {
+        server.bend("JOBM_clearLockFlag", {.answer = Answer::result(unknown), .times = 1});
+        EXPECT_EQ(claim(session, {"A", "B", "gone"}), unknown);
+        unlock(session, {"A", "B"});
+    }
+}
+
+TEST_F(GroupLock, WaitsForASilentServerOnlyOnce)
+{
+    INIT_setIdleTimeout(handle, 3, nullptr);
+    server.bend("JOBM_testAndSetLockFlag", {.silent = true, .after = 1});
+    server.bend("JOBM_clearLockFlag", {.silent = true});
+    TextArray others{"C", "D"};
+    Ticket unlocking;
+    ASSERT_EQ(JOBM_unlockContainerGroup(session, others, 2, unlocking), TESSARY_RESULT_OK);
+    EXPECT_EQ(claim(session, {"A", "B"}), TESSARY_RESULT_TIMEOUT);
+    EXPECT_EQ(unlocking.result(), TESSARY_RESULT_TIMEOUT);
+    EXPECT_TRUE(server.wait_for("JOBM_clearLockFlag", 3)); // C, D and A
+    EXPECT_EQ(awaited_calls(server, "JOBM_clearLockFlag"), 1);
+}
+
 TEST_F(GroupLock, IsKeptAgainstAnotherClient)
 {
     std::atomic<int> holders = 0;
@@ -130,6 +155,16 @@ TEST(GroupLockOutage, LeavesNoFlagInTheWayOfTheNextClaimAndWaitsOnlyOnceForALost
     }
 }
 
+TEST(GroupLockOutage, AFlagIsClearedAlsoWhenTheReplyIsLostAgain)
+{
+    Stage stage({.automatic = true});
+    Workbench bench(stage);
+    bench.given("", {"B"});
+    stage.server.bend("JOBM_clearLockFlag", {.answer = Answer::only(0), .cut = Bend::Cut::before_reply, .times = 2});
+    EXPECT_EQ(claim(bench.session, {"A", "B"}), TESSARY_RESULT_BUSY);
+    EXPECT_EQ(flagged_on(stage.server), "");
+}
+
 TEST(GroupLockSweep, AClaimIsNotRepeatedAndNeverTakesAnotherContainersChild)
 {
     for (const bool is_free : {true, false})
@@ -140,8 +175,14 @@ TEST(GroupLockSweep, AClaimIsNotRepeatedAndNeverTakesAnotherContainersChild)
             const TessaryResult result = round.run(
                 [&](TessaryNBTicket *ticket) { return JOBM_lockContainerGroup(bench.session, group, 2, nullptr, ticket); });
             EXPECT_NE(result, is_free ? TESSARY_RESULT_BUSY : TESSARY_RESULT_OK);
-            if (!is_free) return;
             const std::string flagged = flagged_on(round.server);
+            if (round.failed == "JOBM_clearLockFlag" && round.is_among(cuts + restarts)) {
+                EXPECT_EQ(result, TESSARY_RESULT_BUSY);
+            }
+            if (result == TESSARY_RESULT_BUSY && round.fault != Fault::refusal) {
+                EXPECT_EQ(flagged, "") << "nothing else would clear it";
+            }
+            if (!is_free) return;
             round.expect_whole_work(result, flagged);
             const bool is_a_surely_flagged = round.requests.size() > 1;
             if (result != TESSARY_RESULT_OK && is_a_surely_flagged && round.fault != Fault::gone) {

@@ -144,6 +144,22 @@ TEST_F(JobActions, EveryJobIsProofedAndTheFirstFailureIsTold)
     EXPECT_EQ(printed().size(), 2U);
 }
 
+TEST_F(JobActions, NoFurtherCopyIsBegunOnASilentServer)
+{
+    server.job_actions.refuse_proof_prints();
+    INIT_setIdleTimeout(client, 3, nullptr);
+    server.bend("JOBM_duplicateJob", {.silent = true});
+    TextArray jobs{add(), add()};
+    Ticket waiting;
+    Ticket cancelled;
+    for (Ticket *const ticket : {&waiting, &cancelled})
+        ASSERT_EQ(JOBM_performAction(session, jobs, 2, TESSARY_JOBACTION_PROOF_PRINT, *ticket), 0);
+    ASSERT_TRUE(server.wait_for("JOBM_duplicateJob", 2));
+    EXPECT_EQ(cancelled.cancel(), -103);
+    EXPECT_EQ(waiting.result(), -102);
+    EXPECT_EQ(server.log("JOBM_duplicateJob").size(), 2U);
+}
+
 TEST_F(JobActions, ACopyThatCannotBeLimitedIsNotPrinted)
 {
     const auto new_id = [](std::string id) { return Bend{.answer = Answer::with({Value::of(0), Value::of(id)})}; };
