@@ -1666,7 +1666,8 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
  * the directory "JOBM_relocateJobs" in the current one. A job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND in
  * results, whatever the cause, and stays here. Such causes are a file that comes shorter than it was told (-10), and a link or
  * another user's directory of that name (-25). On a share where all belongs to another user, that is also a directory that
- * another process has made or left there.
+ * another process has made or left there. Once the destination is lost (-9) or silent (-102), the jobs that are left end so at
+ * once.
  * A server that failed halfway may leave a job at the destination twice. One whose answer is lost (-9, -102), makes no sense or
  * lacks the results that you have asked for (-10), may have sent them, so the library doesn't step in then. The call is never
  * repeated: look at both servers.

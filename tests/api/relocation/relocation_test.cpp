@@ -237,6 +237,22 @@ TEST_F(Relocation, OnTheClientsRoadOnlyWhatHasArrivedIsDeleted)
     EXPECT_THAT(describe(there), ElementsAre("b"));
 }
 
+TEST_F(Relocation, TheClientFetchesNothingMoreForADestinationThatHasGone)
+{
+    const Texts two{add_job(server, "a"), add_job(server, "b")};
+    server.bend("JOBM_relocateJobs", {.not_offered = true});
+    const std::pair<Bend, TessaryResult> ends[] = {
+        {{.cut = Bend::Cut::before_reply, .times = 1}, TESSARY_RESULT_CONNECTION_FAILED},
+        {answering(TESSARY_RESULT_TIMEOUT), TESSARY_RESULT_TIMEOUT}};
+    for (const auto &[end, result] : ends) {
+        server.forget();
+        there.bend("JOBM_unarchiveFromPath", end);
+        EXPECT_THAT(relocate(two, results), FieldsAre(result, IsEmpty(), ElementsAre(result, result)));
+        EXPECT_EQ(server.log("JOBM_prepareArchiveEx").size(), 1);
+    }
+    EXPECT_EQ(describe(server), two);
+}
+
 TEST_F(Relocation, TheClientsRoadFollowsNoLink)
 {
     add_job(server, "a");
