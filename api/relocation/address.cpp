@@ -1,5 +1,7 @@
 #include "api/relocation/address.h"
 
+#include <zorp10/init.h>
+
 #include "api/discovery/addresses.h"
 #include "api/shared/outcome.h"
 #include "api/shared/owned.h"
@@ -31,16 +33,34 @@ TessaryResult read_address(TessaryServerHandle *server, Text &address)
     return TESSARY_RESULT_OK;
 }
 
+// Whatever name it was given.
+bool is_reached_over_loopback(TessaryServerHandle *server)
+{
+    Text text;
+    INIT_getConnectedAddress(server, text.out());
+    const std::string_view address = text ? text.get() : "";
+    return address == "::1" || address.starts_with("127.") || address.starts_with("::ffff:127.");
+}
+
+// Only such an address means the same on every machine.
+bool leads_elsewhere(const char *address) { return is_valid_ip(address) && number_of(address) >> 24 != IN_LOOPBACKNET; }
+
 } // namespace
 
-Address address_for_others(const char *destination, TessaryServerHandle *connection)
+Address address_for_source(const Route &route, TessaryServerHandle *destination)
 {
     const std::vector<in_addr> own = resolve_own_name();
-    const bool is_here = std::string_view(destination).starts_with("127.0") || std::ranges::count(own, destination, text_of) > 0;
-    if (own.empty() || !is_here) return {TESSARY_RESULT_OK, destination};
-    Text address;
-    const TessaryResult read = read_address(connection, address);
-    return {read, address && *address != ' ' ? address.get() : text_of(own.back())};
+    const bool is_here = is_reached_over_loopback(destination) || std::ranges::count(own, route.destination, text_of) > 0;
+    if (!is_here) return {TESSARY_RESULT_OK, route.destination};
+    TessaryResult read = TESSARY_RESULT_OK;
+    std::string address = route.destination;
+    if (!own.empty()) {
+        Text told;
+        read = read_address(destination, told);
+        address = told && *told != ' ' ? told.get() : text_of(own.back());
+    }
+    if (!leads_elsewhere(address.c_str()) && !is_reached_over_loopback(route.source->server_handle)) return {read, std::nullopt};
+    return {read, address};
 }
 
 } // namespace zorp10::relocation

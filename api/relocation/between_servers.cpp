@@ -72,9 +72,10 @@ TessaryResult relocate_batch(const Route &route, const Batch &batch, TessaryNBTi
     if (*batch.count < 1) return TESSARY_RESULT_BAD_PARAM;
     Connection destination;
     if (const TessaryResult connected = connect(route, destination); failed(connected)) return connected;
-    const Address address = address_for_others(route.destination, destination.get());
+    const Address address = address_for_source(route, destination.get());
     if (failed(address.result)) return address.result;
-    if (const auto result = ask_source(route, address.text, batch, ticket)) return *result;
+    if (address.text)
+        if (const auto result = ask_source(route, *address.text, batch, ticket)) return *result;
     return relocate_through_archive(route.source->server_handle, destination.get(), batch, ticket);
 }
 

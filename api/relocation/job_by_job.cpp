@@ -3,8 +3,10 @@
 #include <map>
 #include <set>
 
+#include "api/shared/one_wait.h"
 #include "api/shared/outcome.h"
 #include "api/shared/progress.h"
+#include "api/shared/same_connection.h"
 
 namespace zorp10::relocation {
 namespace {
@@ -106,6 +108,9 @@ private:
     // The new ID is always asked for, so no server deletes the original.
     TessaryResult copy(const Route &route, Entry &entry, Outcome &outcome)
     {
+        // Over a lost connection nothing could hide the copy, tie it to others or delete it.
+        outcome.result = connection_.stands() ? failure_if_silent(destination_->server_handle) : TESSARY_RESULT_CONNECTION_FAILED;
+        if (failed(outcome.result)) return outcome.result;
         char *job = entry.id.data();
         int32 count = 1;
         OwnedArray<char *> new_ids(&count);
@@ -158,6 +163,7 @@ private:
     }
 
     TessarySessionHandle *const destination_;
+    const SameConnection connection_{destination_->server_handle}; // which isn't re-established
     const std::vector<ListedJob> &listed_;
     std::vector<Entry> entries_;
     std::vector<Outcome> outcomes_;                          // of the entries
@@ -169,15 +175,18 @@ private:
 TessaryResult relocate_job_by_job(const Route &route, TessarySessionHandle *destination, const std::vector<ListedJob> &listed,
                                   const Batch &batch, TessaryNBTicket *ticket)
 {
+    // Half of these steps are for tidying up, and a frozen server mustn't be waited for at each of them.
+    const CallTerms terms(destination->server_handle, {.unless_silent = true});
     Copies copies(destination, listed);
     const TessaryResult result = copies.make(route, ticket);
     copies.tie_together();
     const TessaryResult freed = copies.set_strays_free();
     // Only now is it known which copies stay.
     std::set<std::string_view> replaced = copies.replaced_originals();
+    OneWait wait(route.source->server_handle);
     for (const ListedJob &job : listed)
         if (!batch.new_ids && replaced.erase(job.id))
-            JOBM_performActionForSingleJob(route.source, TESSARY_JOBACTION_DELETE, job.id.c_str(), nullptr);
+            wait.note(JOBM_performActionForSingleJob(route.source, TESSARY_JOBACTION_DELETE, job.id.c_str(), nullptr));
     return failed(result) ? result : hand_over(copies.outcomes(), freed, batch);
 }
 

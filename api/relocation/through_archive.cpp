@@ -6,6 +6,7 @@
 #include "api/archive/progress.h"
 #include "api/archive/working_directory.h"
 #include "api/relocation/relocation.h"
+#include "api/shared/outcome.h"
 #include "api/shared/session.h"
 
 namespace zorp10::relocation {
@@ -50,7 +51,7 @@ private:
 
 class Carrier {
 public:
-    Carrier(Session &source, Session &destination, bool moves, TessaryNBTicket *ticket)
+    Carrier(TessarySessionHandle *source, TessarySessionHandle *destination, bool moves, TessaryNBTicket *ticket)
         : source_(source), destination_(destination), moves_(moves), ticket_(ticket)
     {
     }
@@ -58,6 +59,7 @@ public:
     // Gives the result of its last step, of which the job's own may tell less.
     TessaryResult carry(char *job, Outcome &outcome)
     {
+        if (failed(end_)) return outcome.result = end_;
         const Archived archived = archive(job);
         const DirectoryGuard guard(archived.directory);
         if (failed(archived.result)) {
@@ -65,6 +67,7 @@ public:
             return archived.result;
         }
         outcome = restore(archived.directory);
+        if (is_out_of_reach(outcome.result)) end_ = outcome.result;
         if (outcome.new_id && moves_) JOBM_performAction(source_, &job, 1, TESSARY_JOBACTION_DELETE, nullptr);
         return outcome.result;
     }
@@ -74,6 +77,7 @@ private:
     Archived archive(const char *job)
     {
         if (nb_is_canceled(ticket_)) return {TESSARY_RESULT_CANCELED};
+        if (const TessaryResult silent = failure_if_silent(source_->server_handle); failed(silent)) return {silent};
         if (const TessaryResult made = directory_.make(); failed(made)) return {made}; // or it would be prepared in vain
         const ArchiveOrder order{.save_thumbnail = true,
                                  .save_raster = true,
@@ -98,11 +102,12 @@ private:
         return Outcome::of(ended, std::move(new_id));
     }
 
-    Session &source_;
-    Session &destination_;
+    TessarySessionHandle *const source_;
+    TessarySessionHandle *const destination_;
     const bool moves_;
     TessaryNBTicket *const ticket_;
     const TransitDirectory directory_;
+    TessaryResult end_ = TESSARY_RESULT_OK; // why no other job would get to the destination, so that none is fetched in vain
 };
 
 TessaryResult fail_all(std::vector<Outcome> &outcomes, TessaryResult failure, const Batch &batch)
@@ -125,7 +130,6 @@ TessaryResult relocate_through_archive(TessaryServerHandle *source, TessaryServe
     Carrier carrier(from, to, !batch.new_ids, ticket);
     TessaryResult last = TESSARY_RESULT_OK;
     for (std::size_t i = 0; i < outcomes.size(); ++i) last = carrier.carry(batch.jobs[i], outcomes[i]);
-    to.close();
     return hand_over(outcomes, last, batch);
 }
 

@@ -1666,10 +1666,13 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
  * The call makes connections of its own to the destination. They use neither TLS nor INIT_encrypt, whatever the session's
  * does: the jobs travel plain, and nothing proves who the destination is.
  *
- * The session's server is asked to send them. If it can't, they pass through the directory "JOBM_relocateJobs" in the current
- * one. A job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND in results, whatever the cause, and stays here.
- * Such causes are a file that comes shorter than it was told (-10), and a link or another user's directory of that name (-25). On
- * a share where all belongs to another user, that is also a directory that another process has made or left there.
+ * The session's server is asked to send them. "localhost" means the caller's machine all the same: the server is told the
+ * address that the destination has in its settings. If it can't send them, or that address is of no use to it, they pass through
+ * the directory "JOBM_relocateJobs" in the current one. A job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND in
+ * results, whatever the cause, and stays here. Such causes are a file that comes shorter than it was told (-10), and a link or
+ * another user's directory of that name (-25). On a share where all belongs to another user, that is also a directory that
+ * another process has made or left there. Once the destination is lost (-9) or silent (-102), the jobs that are left end so at
+ * once.
  * A server that failed halfway may leave a job at the destination twice. One whose answer is lost (-9, -102), makes no sense or
  * lacks the results that you have asked for (-10), may have sent them, so the library doesn't step in then. The call is never
  * repeated: look at both servers.
@@ -1697,8 +1700,8 @@ ZORP_CLIENT TessaryResult JOBM_relocateJobs(
     ZORP_MASKED ZORP_CREDENTIAL const char *remotepassword,
     ZORP_TICKET);
 
-/* The server does all of it, to any port: the library adds no children, and has no way of its own. Here too, NULL for
- * new_job_ids lets the server move the jobs instead of copying them. */
+/* The server does all of it, to any port: the library adds no children, and has no way of its own. So "localhost" means the
+ * server's own machine. Here too, NULL for new_job_ids lets the server move the jobs instead of copying them. */
 ZORP_REMOTE ZORP_ONCE TessaryResult JOBM_relocateJobs2(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),

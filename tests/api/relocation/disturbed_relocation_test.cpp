@@ -1,5 +1,21 @@
 // A move with each of its requests failing in turn. The rounds run side by side, so they also share the working directory.
+#include <future>
+
+#include <zorp10/init.h>
+
+#include "layers.h"
 #include "relocator.h"
+
+// How long a destination may keep silent.
+static std::atomic<int32> idle_timeout = 8;
+
+TessaryResult INIT_connectToServer(const char *host, const char *user, const char *password, TessaryServerHandle *handle,
+                                   TessaryNBTicket *ticket)
+{
+    const TessaryResult result = trpc_blocking_INIT_connectToServer(host, user, password, handle, ticket);
+    if (result == TESSARY_RESULT_OK) INIT_setIdleTimeout(handle, idle_timeout, nullptr);
+    return result;
+}
 
 namespace {
 
@@ -68,6 +84,38 @@ TEST_P(RelocationDisturbed, WhateverFailsAtTheDestinationEachJobIsWholeSomewhere
         round.aim_at(relocator.there, {"JOBM_", "FT_", "ATTR_"});
         move(round, relocator);
     });
+}
+
+// Side by side, since each of them waits.
+TEST(FrozenServers, AreWaitedForOnlyOnce)
+{
+    struct Freeze {
+        bool at_source;
+        const char *call;
+        int after;
+        bool has_containers = true;
+    };
+    const auto move = [](const Freeze &freeze) {
+        Stage stage;
+        Relocator relocator(stage, freeze.has_containers ? Road::server : Road::client);
+        INIT_setIdleTimeout(stage.handle, 3, nullptr);
+        const Texts listed{freeze.has_containers ? add_container(stage.server, "first", {"a", "b"})
+                                                 : add_job(stage.server, "first"),
+                           add_job(stage.server, "second")};
+        WholeServer &frozen = freeze.at_source ? stage.server : relocator.there;
+        frozen.bend(freeze.call, {.silent = true, .after = freeze.after});
+        relocator.relocate(listed, neither);
+        EXPECT_EQ(awaited_calls(frozen, freeze.call), freeze.after + 1) << freeze.call;
+    };
+    idle_timeout = 3;
+    std::vector<std::future<void>> moves;
+    for (const Freeze &freeze : {Freeze{true, "JOBM_prepareArchiveEx", 0, false}, // each job is fetched
+                                 Freeze{true, "JOBM_performAction", 0},           // the originals are deleted
+                                 Freeze{false, "JOBM_setJobAttribute", 0},        // a copy is hidden
+                                 Freeze{false, "JOBM_setJobAttribute", 3}})       // the copies are tied together
+        moves.push_back(std::async(std::launch::async, move, freeze));
+    for (auto &one : moves) one.get();
+    idle_timeout = 8;
 }
 
 } // namespace

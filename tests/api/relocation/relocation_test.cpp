@@ -1,8 +1,10 @@
 // Jobs and containers from one server to another, sent by the server or carried by the client.
 #include "comes_true.h"
 #include "foreign_share.h"
+#include "layers.h"
 #include "relocator.h"
 
+#include <arpa/inet.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -23,6 +25,16 @@ static std::atomic<int> removals = 0;
     return result;
 }
 
+// No test can have a server on another machine, so this one pretends to be there.
+static TessaryServerHandle *elsewhere = nullptr;
+
+TessaryResult INIT_getConnectedAddress(TessaryServerHandle *handle, char **address)
+{
+    if (handle != elsewhere) return trpc_blocking_INIT_getConnectedAddress(handle, address);
+    *address = tessary_strdup("10.0.0.9");
+    return TESSARY_RESULT_OK;
+}
+
 namespace {
 
 namespace fs = std::filesystem;
@@ -32,6 +44,7 @@ protected:
     explicit Relocation(Road road = Road::server) : Relocator(*this, road) {}
     ~Relocation() override
     {
+        elsewhere = nullptr;
         jobs.close();
         EXPECT_TRUE(comes_true([&] { return there.connections() == 0; }));
         EXPECT_FALSE(fs::exists(working_directory));
@@ -224,6 +237,22 @@ TEST_F(Relocation, OnTheClientsRoadOnlyWhatHasArrivedIsDeleted)
     EXPECT_THAT(describe(there), ElementsAre("b"));
 }
 
+TEST_F(Relocation, TheClientFetchesNothingMoreForADestinationThatHasGone)
+{
+    const Texts two{add_job(server, "a"), add_job(server, "b")};
+    server.bend("JOBM_relocateJobs", {.not_offered = true});
+    const std::pair<Bend, TessaryResult> ends[] = {
+        {{.cut = Bend::Cut::before_reply, .times = 1}, TESSARY_RESULT_CONNECTION_FAILED},
+        {answering(TESSARY_RESULT_TIMEOUT), TESSARY_RESULT_TIMEOUT}};
+    for (const auto &[end, result] : ends) {
+        server.forget();
+        there.bend("JOBM_unarchiveFromPath", end);
+        EXPECT_THAT(relocate(two, results), FieldsAre(result, IsEmpty(), ElementsAre(result, result)));
+        EXPECT_EQ(server.log("JOBM_prepareArchiveEx").size(), 1);
+    }
+    EXPECT_EQ(describe(server), two);
+}
+
 TEST_F(Relocation, TheClientsRoadFollowsNoLink)
 {
     add_job(server, "a");
@@ -317,12 +346,27 @@ TEST_F(Relocation, ADestinationOnThisMachineIsAskedForItsAddress)
     EXPECT_EQ(first, "10.0.0.1");
     EXPECT_EQ(address_sent({{"eth0_enabled", "no"}, {"tr0_enabled", "yes"}, {"tr0_ip_address", "10.0.0.2"}}), "10.0.0.2");
     EXPECT_THAT(address_sent({{"tr0_ip_address", " "}}), testing::MatchesRegex("[0-9.]{7,}"));
+    name = std::to_string(ntohl(inet_addr(there.address().c_str()))); // as good a name as "localhost"
+    EXPECT_EQ(address_sent({{"tr0_ip_address", "10.0.0.3"}}), "10.0.0.3");
+    elsewhere = handle;
+    EXPECT_EQ(address_sent({{"tr0_ip_address", "10.0.0.4"}}), "10.0.0.4");
 
     // A guess might lead to another server.
     server.forget();
     for (const char *const call : {"ATTR_openSession", "ATTR_getDefault"}) {
         there.bend(call, {.answer = Answer::result(TESSARY_RESULT_TIMEOUT), .times = 1});
         EXPECT_EQ(relocate({"a"}, neither).result, TESSARY_RESULT_TIMEOUT) << call;
+    }
+    EXPECT_THAT(server.log("JOBM_relocateJobs"), IsEmpty());
+}
+
+TEST_F(Relocation, ASourceElsewhereIsToldNoAddressThatItWouldTakeForItsOwn)
+{
+    add_job(server, "a");
+    elsewhere = handle;
+    for (const std::string &address : {there.address(), std::string("0.0.0.0"), std::string()}) {
+        there.settings.set_defaults(0, {{"eth0_ip_address", address}});
+        EXPECT_THAT(relocate({"a"}, both), FieldsAre(0, ElementsAre("a"), ElementsAre(0))) << address;
     }
     EXPECT_THAT(server.log("JOBM_relocateJobs"), IsEmpty());
 }

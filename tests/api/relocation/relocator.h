@@ -54,7 +54,7 @@ struct Relocator {
         int32 count = list.count();
         const auto start = [&](TessaryNBTicket *ticket) {
             return JOBM_relocateJobs(jobs, list, wanted & ids ? &new_ids : nullptr, wanted & results ? &each : nullptr, &count,
-                                     there.address().c_str(), "guest", "", ticket);
+                                     name.c_str(), "guest", "", ticket);
         };
         Relocated relocated{run(start), {}, {}};
         EXPECT_EQ(count, list.count());
@@ -67,5 +67,6 @@ struct Relocator {
     WholeServer &source;
     const std::unique_ptr<WholeServer> destination = server_at<WholeServer>(8021, -1); // the usual port
     WholeServer &there = *destination;
+    std::string name = there.address(); // by which the client calls it
     OpenSession jobs;
 };
