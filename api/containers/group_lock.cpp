@@ -56,12 +56,10 @@ TessaryResult take_back(TessarySessionHandle *session, std::span<char *const> fl
     // A call may begin before the connection is known to be lost, and would then wait without an end where the handle has none.
     const CallTerms limited(session->server_handle, {.seconds = patience_of(session->server_handle)});
     TessaryResult result = TESSARY_RESULT_OK;
-    int sessions = 0; // since the last flag was cleared
     const TessaryResult ended = roll_back(session, JOBM_openSession, JOBM_closeSession, [&](TessarySessionHandle *open) {
-        if (++sessions > 3) return TESSARY_RESULT_CONNECTION_FAILED; // the server may fail over this very clear
         OneWait wait(open->server_handle);
         wait.note(cause); // the claim may have waited already
-        for (; !flagged.empty(); flagged = flagged.subspan(1), sessions = 0) {
+        for (; !flagged.empty(); flagged = flagged.subspan(1)) {
             const TessaryResult cleared = wait.note(clear_own_flag(open, flagged.front()));
             if (cleared == TESSARY_RESULT_INVALID_HANDLE || cleared == TESSARY_RESULT_CONNECTION_FAILED) return cleared;
             result = first_failure(result, cleared);

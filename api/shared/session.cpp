@@ -10,6 +10,7 @@ namespace zorp10 {
 namespace {
 
 constexpr int32 no_session = std::numeric_limits<int32>::min(); // stays when no reply brings an ID
+constexpr int most_fresh_sessions = 4;
 
 } // namespace
 
@@ -46,7 +47,7 @@ TessaryResult roll_back(TessarySessionHandle *session, Session::Open *open, Sess
 {
     const CallTerms terms(session->server_handle, {.insists = true});
     TessaryResult result = undo(session);
-    while (result == TESSARY_RESULT_INVALID_HANDLE) {
+    for (int sessions = 0; result == TESSARY_RESULT_INVALID_HANDLE && sessions < most_fresh_sessions; ++sessions) {
         const SameConnection connection(session->server_handle);
         Session fresh(session->server_handle, open, close);
         if (failed(fresh.result())) return fresh.result();

@@ -40,7 +40,7 @@ private:
 
 // For a roll-back that protects data. Its calls wait for a connection that is being re-established, also when they begin while it
 // is down. A server that has restarted has its jobs and files, but no sessions: when undo gives TESSARY_RESULT_INVALID_HANDLE, it
-// runs again in a fresh one, as often as the server restarts.
+// runs again in a fresh one, up to four times: the server may be failing over the undo itself.
 TessaryResult roll_back(TessarySessionHandle *session, Session::Open *open, Session::Close *close,
                         const std::function<TessaryResult(TessarySessionHandle *)> &undo);
 

@@ -342,7 +342,8 @@ ZORP_REMOTE TessaryResult SERVER_reportMemoryAvailableInfo(
  * categories see sysconf.h. It travels by file transfer, through a temporary directory that is removed again. On the
  * server's own host a file in the server's tree is used in place: one named "/not-scsi0...", or an existing one whose real
  * path begins with "/scsi0". For the latter a line is written to standard error, on any host. It may be a pipe; ft.h says
- * what a lost connection means then. */
+ * what a lost connection means then. On a handle that is connected, -12 means that the server has restarted meanwhile: call
+ * again. */
 
 /* Progress runs from 50 to 99 during the download. A download that fails or is cancelled may leave a part of the file;
  * before it an earlier file is untouched. TESSARY_RESULT_PROTOCOL_ERROR: less has come than the server had announced. A

@@ -8,8 +8,9 @@
  * The server packs and reads its archives itself; the library only carries them, in a file-transfer session of its own.
  *
  * TESSARY_RESULT_FILE_NOT_FOUND may stand for a refusal or any other failure: it is the result whenever the server names no
- * file to download, and whenever a restore can't open its session. Otherwise a reply of 0 that lacks its statuses is -10. The
- * local file may be a pipe; ft.h says what a lost connection means then.
+ * file to download, and whenever a restore can't open its session. Otherwise a reply of 0 that lacks its statuses is -10. On a
+ * handle that is connected, -12 means that the server has restarted meanwhile: call again. The local file may be a pipe; ft.h says
+ * what a lost connection means then.
  *
  * On a ticket the progress rises to 99 or 100. After a cancel no further step begins, but what the server has been asked
  * for may still take place: a restore, or an archive that then stays there. A lost connection may leave a temporary file or
