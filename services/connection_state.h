@@ -8,6 +8,12 @@ namespace zorp10 {
 // that is given up stays so.
 enum ConnectionState : int32 { connected = 0, given_up = 1, not_ready = 2222, disconnected = 3333 };
 
+inline bool is_being_set_up(TessaryServerHandle *handle)
+{
+    tshx *const record = tessary_get_tshx(handle);
+    return record && read(record->fubar) == not_ready;
+}
+
 // A lost connection of this handle is being re-established, or will be.
 inline bool is_kept_alive(TessaryServerHandle *handle)
 {

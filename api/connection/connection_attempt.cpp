@@ -234,7 +234,7 @@ bool Attempt::is_too_old(int32 version) const
 TessaryResult Attempt::finish()
 {
     DEBUG_TRACE("CHECKPOINT 12...\n");
-    tshx *const record = create_or_set_new_tshx(handle_, host_, kind_ ? kind_->c_str() : nullptr, connecting_.record, port_);
+    tshx *const record = take_record(handle_, host_, kind_ ? kind_->c_str() : nullptr, connecting_.record, port_);
     if (!record) return TESSARY_RESULT_GENERAL_FAILURE;
     write(record->custom_impose, read(handle_->trpc_version) > 13 ? 1 : traits_.custom_impose);
     write(record->rip_hold_new_job, traits_.rip_hold_new_job);

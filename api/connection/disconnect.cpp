@@ -97,11 +97,12 @@ TessaryResult disconnect(TessaryServerHandle **place, const TessaryNBTicket *tic
 
     std::unique_lock deciding(decision);
     const bool valid = read(handle->self) == handle && !is_copy(handle);
-    const int32 others = valid ? claim(handle, ticket) : 0;
+    int32 others = valid ? claim(handle, ticket) : 0;
     tshx *const record = valid && !others ? tessary_get_tshx(handle) : nullptr;
     ConnectTicket connect = take_connect_ticket(record);
     // Tells the connect call which of the calls on the handle waits for it. It takes this back once it has closed.
     if (connect) write(connect->server_handle, is_on(handle, ticket) ? handle : nullptr);
+    if (record && !connect && read(record->fubar) == not_ready && read(handle->uid) > 0) others = 1; // see take_record()
     const bool closes = valid && !others && !connect && can_close(handle, record);
     if (closes) write(handle->self, nullptr);
     deciding.unlock();
@@ -127,6 +128,12 @@ TessaryResult disconnect(TessaryServerHandle **place, const TessaryNBTicket *tic
 }
 
 } // namespace
+
+tshx *take_record(TessaryServerHandle *handle, const char *host, const char *protocol, tshx *existing, int32 port)
+{
+    const std::lock_guard deciding(decision);
+    return read(handle->self) == handle ? create_or_set_new_tshx(handle, host, protocol, existing, port) : nullptr;
+}
 
 TessaryResult init_disconnect_ex(TessaryServerHandle **place, TessaryNBTicket *ticket)
 {

@@ -4,7 +4,7 @@
 
 #include "api/shared/local_files.h"
 #include "api/shared/results.h"
-#include "services/call.h"
+#include "services/connection_state.h"
 
 namespace zorp10 {
 
@@ -44,6 +44,9 @@ void EventInterest::detach() { con_delete_callback(connection_, take, this); }
 void EventInterest::take(zorpcore_event *event, void *interest)
 try {
     const auto &of = *static_cast<const EventInterest *>(interest);
+    // A connection brings events a moment before it lets the callback's calls through.
+    while (event->connection == read(of.handle_->uid) && is_being_set_up(of.handle_) && !of.ticket_.cancelled())
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     const BodyRun of_the_subscription(of.ticket_);
     const CallTerms terms(of.handle_, {.seconds = patience_of(of.handle_)});
     of.callback_(event, of.state_);

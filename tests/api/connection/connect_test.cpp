@@ -500,6 +500,20 @@ TEST_F(Connections, AreClosedAfterARefusedLoginWhateverRunsOnThem)
     EXPECT_TRUE(nobody_is_left());
 }
 
+// These fill what a disconnect releases.
+TEST_F(Connections, AreNotClosedDuringTheirLastSteps)
+{
+    server.bend("query_ostrel_codebase", {.hold = true});
+    TessaryServerHandle own{};
+    TessaryNBTicket connect{};
+    ASSERT_EQ(INIT_connectToNonStandardServer("127.0.0.1", nullptr, nullptr, "trpc", server.port(), -1, 7, &own, &connect), 0);
+    ASSERT_TRUE(server.wait_for("query_ostrel_codebase"));
+    EXPECT_EQ(INIT_disconnectFromServer(&own, nullptr), TESSARY_RESULT_BUSY);
+    server.release("query_ostrel_codebase");
+    EXPECT_EQ(end_of(connect), TESSARY_RESULT_OK);
+    EXPECT_EQ(INIT_disconnectFromServer(&own, nullptr), TESSARY_RESULT_OK);
+}
+
 TEST_F(Connections, ShowNoHandleThatMayStillBeFreed)
 {
     server.bend("trpc_get_fingerprints", {.hold = true});

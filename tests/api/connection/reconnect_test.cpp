@@ -11,6 +11,7 @@
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <zorp10/server.h>
 
 #include "comes_true.h"
 #include "connecting.h"
@@ -185,6 +186,36 @@ TEST_F(Reconnections, LetCallsAndEventsThroughOnlyAfterTheWholeSetUp)
     ASSERT_TRUE(kept.comes());
     EXPECT_EQ(INIT_serverIsReady(handle, nullptr), TESSARY_RESULT_OK);
     EXPECT_TRUE(server.push(news, 0, 0, 0));
+}
+
+// The first come while the server is still being told of other interests.
+TEST_F(Reconnections, HoldEventsBackUntilTheirCallbacksCanMakeCalls)
+{
+    constexpr int32 rip_changed = 68760, went_away = -1;
+    struct Calls {
+        std::binary_semaphore made{0};
+        TessaryResult result = TESSARY_RESULT_PENDING;
+    } calls;
+    Kept kept(usual());
+    ASSERT_TRUE(kept.comes());
+    Ticket subscription;
+    const auto call = [](TessaryServerEvent *event, void *state) {
+        auto &calls = *static_cast<Calls *>(state);
+        calls.result = INIT_serverIsReady(event->server_handle, nullptr);
+        calls.made.release();
+    };
+    ASSERT_EQ(SERVER_getEventsEx(kept.handle(), call, &calls, subscription), TESSARY_RESULT_OK);
+    ASSERT_TRUE(server.wait_for("trpc_set_interest", 5));
+
+    server.bend("trpc_set_interest", {.hold = true, .after = 2});
+    server.forget();
+    server.cut_connections();
+    ASSERT_TRUE(server.wait_for("trpc_set_interest", 3));
+    ASSERT_TRUE(server.push(rip_changed, 0, went_away, 0));
+    EXPECT_FALSE(calls.made.try_acquire_for(50ms));
+    server.release("trpc_set_interest");
+    ASSERT_TRUE(calls.made.try_acquire_for(20s));
+    EXPECT_EQ(calls.result, TESSARY_RESULT_OK);
 }
 
 TEST_F(Reconnections, DoNotKeepALostServerFromItsMonitor)
