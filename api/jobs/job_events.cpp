@@ -95,12 +95,12 @@ auto is_among(const std::vector<std::string> &ids)
     return [&ids](const char *id) { return std::ranges::find(ids, id) != ids.end(); };
 }
 
-// Leaves out the jobs that an interrupted attempt has shown last.
-void deliver_page(JobSubscription &subscription, const Page &page, const std::vector<std::string> &shown_before)
+// Leaves out the jobs of the last page. Some come again after an interruption, or when a list that isn't locked has moved on.
+void deliver_page(JobSubscription &subscription, const Page &page, const std::vector<std::string> &last_page)
 {
     InitialList &list = subscription.list;
     const int32 connection = read(subscription.server->uid);
-    const auto was_shown = is_among(shown_before);
+    const auto was_shown = is_among(last_page);
     for (std::size_t job = 0; job < page.ids().size(); ++job) {
         char *const id = page.ids()[job];
         if (was_shown(id)) continue;
@@ -184,9 +184,8 @@ TessaryResult deliver_list(JobSubscription &subscription, Shown &shown, Attempts
 
     int32 count = 0;
     TessaryResult result = ask(JOBM_getNumJobs, jobs, &count);
-    const std::vector<std::string> shown_before = shown.last_page;
     int64 skip = std::min<int64>(shown.jobs, count);
-    if (!failed(result)) result = look_back(jobs, shown_before, skip, attempts);
+    if (!failed(result)) result = look_back(jobs, shown.last_page, skip, attempts);
     // A list from before a reconnection has jobs that may be gone, and doesn't make up for what came before it, even when it is
     // empty. While no job is shown, another list can take its place.
     const auto is_outdated = [&] {
@@ -195,7 +194,7 @@ TessaryResult deliver_list(JobSubscription &subscription, Shown &shown, Attempts
     for (Page page; !failed(result) && skip < count; skip = shown.jobs) {
         result = read_page(page, jobs, skip, attempts);
         if (page.count() == 0 || is_outdated()) break;
-        deliver_page(subscription, page, shown_before);
+        deliver_page(subscription, page, shown.last_page);
         shown = {skip + page.count(), {page.ids().begin(), page.ids().end()}};
     }
     return is_outdated() ? TESSARY_RESULT_CONNECTION_FAILED : result;

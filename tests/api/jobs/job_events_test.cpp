@@ -471,12 +471,12 @@ TEST_F(JobSubscription, AnInterruptedListGoesOnBehindItsLastPageUnlessAllOfThatH
     }
 }
 
-TEST_F(JobSubscription, AListThatIsNotLockedShowsAllThatItsPagesHold)
+TEST_F(JobSubscription, AListThatIsNotLockedShowsAllThatItsPagesHoldOnce)
 {
     server.bend("JOBM_lockJobList", {.answer = Answer::result(TESSARY_RESULT_BUSY)});
     for (int i = 0; i < 33; ++i) server.jobs.add();
     std::vector<std::string> expected = server.jobs.ids();
-    expected[25] = expected[15];
+    expected.erase(expected.begin() + 25); // it has gone to the first page, after that was read
     before_page = {16, [&] { server.jobs.reorder({"job.26", "job.16"}); }};
     Following following(jobs, {.initialize = true});
     EXPECT_THAT(listed_in(following.events.all()), ElementsAreArray(expected));
