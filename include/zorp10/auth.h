@@ -169,8 +169,8 @@ ZORP_REMOTE ZORP_ROOM TessaryResult AUTH_getClassInfoAll(
     ZORP_TICKET);
 
 /* Creating and deleting users and classes. The first two make and delete only the account. Its directory entry is left to
- * AUTH_create and AUTH_delete, unless the server sees to it itself. A call that is repeated after a reconnection may be refused for
- * its own earlier work. */
+ * AUTH_create and AUTH_delete, unless the server sees to it itself. A call that is repeated after a reconnection may be refused
+ * for its own earlier work. */
 ZORP_REMOTE TessaryResult AUTH_createUser(
     TessarySessionHandle *handle,
     ZORP_CREDENTIAL const char *username,

@@ -9,8 +9,8 @@
  *
  * TESSARY_RESULT_FILE_NOT_FOUND may stand for a refusal or any other failure: it is the result whenever the server names no
  * file to download, and whenever a restore can't open its session. Otherwise a reply of 0 that lacks its statuses is -10. On a
- * handle that is connected, -12 means that the server has restarted meanwhile: call again. The local file may be a pipe; ft.h says
- * what a lost connection means then.
+ * handle that is connected, -12 means that the server has restarted meanwhile: call again. The local file may be a pipe; ft.h
+ * says what a lost connection means then.
  *
  * On a ticket the progress rises to 99 or 100. After a cancel no further step begins, but what the server has been asked
  * for may still take place: a restore, or an archive that then stays there. A lost connection may leave a temporary file or
@@ -119,9 +119,9 @@ ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategoriesEx(
  * restores from local files must not overlap on one server, from whichever client.
  *
  * The server is never asked twice, since a restore may itself make it drop its connections. After -9 the configuration may
- * or may not have been restored. The same holds after -10, -102 and a cancel. The server may then still be reading the uploaded
- * file, so it stays there as /not-scsi0/tmp/finalEncryptedZip. The next restore replaces it: begin that only when the server has
- * had the time to end this one. */
+ * or may not have been restored. The same holds after -3, -10, -102 and a cancel. The server may then still be reading the
+ * uploaded file, so it stays there as /not-scsi0/tmp/finalEncryptedZip. The next restore replaces it: begin that only when the
+ * server has had the time to end this one. */
 
 ZORP_CLIENT TessaryResult SYSCONF_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
