@@ -128,6 +128,24 @@ TEST_F(Restoring, ALayoutKeepsTheOrderOfItsChildren)
     }
 }
 
+TEST_F(Restoring, ASilentServerIsWaitedForOnlyOnce)
+{
+    const std::string path = copy_of(add_container(server, "box", {"a", "b"}));
+    INIT_setIdleTimeout(handle, 3, nullptr);
+    server.forget();
+    for (const char *const call : {"FT_getFileLength", "JOBM_setJobAttribute"}) server.bend(call, {.silent = true});
+    char *name = nullptr, *id = nullptr;
+    Ticket archiving, restoring;
+    ASSERT_EQ(JOBM_archiveJob2_s(jobs, "a", 1, 1, 1, folder.c_str(), &name, 0, 0, archiving), TESSARY_RESULT_OK);
+    ASSERT_EQ(JOBM_unarchiveFromPath(jobs, true, path.c_str(), &id, restoring), TESSARY_RESULT_OK);
+    EXPECT_EQ(archiving.result(), TESSARY_RESULT_TIMEOUT);
+    EXPECT_EQ(restoring.result(), TESSARY_RESULT_TIMEOUT);
+    EXPECT_EQ(taken(name), "NULL");
+    EXPECT_NE(taken(id), "NULL");
+    EXPECT_EQ(awaited_calls(server, "FT_getFileLength"), 1);
+    EXPECT_EQ(awaited_calls(server, "JOBM_setJobAttribute"), 1);
+}
+
 TEST_F(Restoring, ABadChildListRestoresNoContainer)
 {
     const std::string outside = archive(add_job(server, "outside"), true, false).text;
