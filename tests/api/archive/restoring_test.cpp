@@ -1,4 +1,6 @@
 // Jobs and containers out of archives, new sources, and the deletion of archives.
+#include <future>
+
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -128,22 +130,16 @@ TEST_F(Restoring, ALayoutKeepsTheOrderOfItsChildren)
     }
 }
 
-TEST_F(Restoring, ASilentServerIsWaitedForOnlyOnce)
+TEST_F(Restoring, ABusyServerIsNotWaitedForAtEachChildThatIsSetFree)
 {
-    const std::string path = copy_of(add_container(server, "box", {"a", "b"}));
-    INIT_setIdleTimeout(handle, 3, nullptr);
+    archive(add_container(server, "box", {"a", "b"}), false);
     server.forget();
-    for (const char *const call : {"FT_getFileLength", "JOBM_setJobAttribute"}) server.bend(call, {.silent = true});
-    char *name = nullptr, *id = nullptr;
-    Ticket archiving, restoring;
-    ASSERT_EQ(JOBM_archiveJob2_s(jobs, "a", 1, 1, 1, folder.c_str(), &name, 0, 0, archiving), TESSARY_RESULT_OK);
-    ASSERT_EQ(JOBM_unarchiveFromPath(jobs, true, path.c_str(), &id, restoring), TESSARY_RESULT_OK);
-    EXPECT_EQ(archiving.result(), TESSARY_RESULT_TIMEOUT);
-    EXPECT_EQ(restoring.result(), TESSARY_RESULT_TIMEOUT);
-    EXPECT_EQ(taken(name), "NULL");
-    EXPECT_NE(taken(id), "NULL");
-    EXPECT_EQ(awaited_calls(server, "FT_getFileLength"), 1);
-    EXPECT_EQ(awaited_calls(server, "JOBM_setJobAttribute"), 1);
+    server.bend("JOBM_unarchiveJob", {.answer = Answer::result(TESSARY_RESULT_BUSY), .after = 2});
+    server.bend("JOBM_setJobAttribute", {.hold = true});
+    handle->timeout_seconds = 1;
+    EXPECT_EQ(restore("box").result, TESSARY_RESULT_BUSY);
+    EXPECT_EQ(server.log("JOBM_setJobAttribute").size(), 1);
+    server.release("JOBM_setJobAttribute");
 }
 
 TEST_F(Restoring, ABadChildListRestoresNoContainer)
@@ -444,6 +440,33 @@ TEST(ReplacingDisturbed, AnIdlePipeHoldsNoCancelledCallWhoseServerHasGone)
     NB_cancel(ticket);
     EXPECT_TRUE(comes_true([&] { return nb_running_work(ticket) == ZORPCORE_NO_WORK; }));
     INIT_forceDisconnect(stage.handle);
+}
+
+// Side by side, since each of them waits.
+TEST(SilentServers, AreToldOfAllButWaitedForOnlyOnce)
+{
+    using Work = std::function<void(Archiver &, const std::string &path)>;
+    const auto play = [](const char *call, int requests, const Work &work) {
+        Stage stage;
+        Archiver archiver(stage);
+        add_job(stage.server, "menu");
+        const std::string path = archiver.copy_of(add_container(stage.server, "box", {"a", "b"}));
+        archiver.archive("box", false);
+        INIT_setIdleTimeout(stage.handle, 3, nullptr);
+        stage.server.forget();
+        stage.server.bend(call, {.silent = true});
+        stage.server.bend("JOBM_unarchiveJob", {.answer = Answer::result(TESSARY_RESULT_BUSY), .after = 2});
+        work(archiver, path);
+        EXPECT_TRUE(stage.server.wait_for(call, requests));
+        EXPECT_EQ(awaited_calls(stage.server, call), 1);
+    };
+    const std::tuple<const char *, int, Work> works[] = {
+        {"FT_getFileLength", 2, [](Archiver &archiver, const std::string &) { archiver.archive("menu"); }},
+        {"JOBM_setJobAttribute", 3, [](Archiver &archiver, const std::string &path) { archiver.restore_from(path); }},
+        {"JOBM_setJobAttribute", 2, [](Archiver &archiver, const std::string &) { archiver.restore("box"); }}};
+    std::vector<std::future<void>> plays;
+    for (const auto &[call, requests, work] : works) plays.push_back(std::async(std::launch::async, play, call, requests, work));
+    for (auto &one : plays) one.get();
 }
 
 TEST(RestoringDisturbed, NoJobIsMadeTwice)
