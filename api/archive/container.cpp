@@ -5,6 +5,7 @@
 #include "api/archive/progress.h"
 #include "api/containers/contents.h"
 #include "api/jobs/single_job.h"
+#include "api/shared/one_wait.h"
 #include "api/shared/outcome.h"
 #include "api/shared/texts.h"
 #include "services/call_terms.h"
@@ -103,8 +104,9 @@ TessaryResult rebuild(TessarySessionHandle *session, const ContainerContents &co
 {
     const AttributeList list = attribute_of(contents, children);
     TessaryResult result = TESSARY_RESULT_OK;
+    OneWait wait(session->server_handle);
     for (const std::string &child : children)
-        result = first_failure(result, JOBM_setJobAttribute(session, child.c_str(), child_key, container, nullptr));
+        result = first_failure(result, wait.note(JOBM_setJobAttribute(session, child.c_str(), child_key, container, nullptr)));
     // Or the server would merge the two lists. The new one is written whatever has become of the old.
     result = first_failure(result, failure_if_unknown(JOBM_setJobAttribute(session, container, container_key, nullptr, nullptr)));
     result = first_failure(result, JOBM_setJobAttributes(session, container, list.get(), nullptr));

@@ -5,6 +5,7 @@
 #include "api/archive/container.h"
 #include "api/archive/own_files.h"
 #include "api/archive/progress.h"
+#include "api/shared/one_wait.h"
 #include "api/shared/outcome.h"
 #include "api/shared/paths.h"
 #include "api/shared/texts.h"
@@ -43,8 +44,7 @@ public:
         TessaryResult result = restore_children(child_sources);
         if (!failed(result)) result = restore(container_source, false, container);
         if (is_back(result, *container)) return first_failure(result, rebuild(session_, contents_, *container, children_));
-        for (const std::string &child : children_)
-            if (is_out_of_reach(set_free(session_, child.c_str()))) break; // each of the others would wait as long
+        set_children_free();
         return result;
     }
 
@@ -58,6 +58,17 @@ private:
             if (failed(result)) return result;
         }
         return children_.size() == contents_.children.size() ? TESSARY_RESULT_OK : TESSARY_RESULT_ITEM_NOT_FOUND;
+    }
+
+    // A server that keeps silent is told of all. After any other failure to answer each of the others would wait as long.
+    void set_children_free()
+    {
+        TessaryServerHandle *const server = session_->server_handle;
+        OneWait wait(server);
+        for (const std::string &child : children_) {
+            const TessaryResult freed = wait.note(set_free(session_, child.c_str()));
+            if (is_out_of_reach(freed) && !trpc_keeps_silent(read(server->uid), 0)) break;
+        }
     }
 
     TessaryResult restore(const char *source, bool is_child, char **new_id)

@@ -20,12 +20,12 @@ struct Turns {
 };
 Turns &turns = *new Turns; // never destroyed: a call may run on while the process exits
 
-// The same for each way to write the path.
-std::string canonical(const std::string &path)
+// The same for each way to write the path. What it names comes and goes meanwhile, so only the folder is looked at.
+std::string canonical(const std::filesystem::path &path)
 {
     std::error_code failure;
-    const auto found = std::filesystem::weakly_canonical(path, failure);
-    return failure ? path : found.string();
+    const auto folder = std::filesystem::canonical(path.parent_path(), failure);
+    return failure ? path : folder / path.filename();
 }
 
 } // namespace

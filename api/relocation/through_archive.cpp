@@ -8,6 +8,7 @@
 #include "api/relocation/relocation.h"
 #include "api/shared/outcome.h"
 #include "api/shared/session.h"
+#include "services/call_terms.h"
 
 namespace zorp10::relocation {
 namespace {
@@ -130,6 +131,8 @@ TessaryResult relocate_through_archive(TessaryServerHandle *source, TessaryServe
     Carrier carrier(from, to, !batch.new_ids, ticket);
     TessaryResult last = TESSARY_RESULT_OK;
     for (std::size_t i = 0; i < outcomes.size(); ++i) last = carrier.carry(batch.jobs[i], outcomes[i]);
+    const CallTerms terms(destination, {.unless_silent = true});
+    to.close(); // as the first of the two
     return hand_over(outcomes, last, batch);
 }
 

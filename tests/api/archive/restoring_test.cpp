@@ -1,4 +1,6 @@
 // Jobs and containers out of archives, new sources, and the deletion of archives.
+#include <future>
+
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -8,6 +10,14 @@
 #include "archive_stage.h"
 #include "comes_true.h"
 #include "foreign_share.h"
+
+// It stands in front of the system's, which finds nothing when a call removes its directory in that moment.
+[[gnu::visibility("default")]] char *realpath(const char *path, char *)
+{
+    if (!std::strstr(path, "/impose.")) return canonicalize_file_name(path);
+    errno = ENOENT;
+    return nullptr;
+}
 
 namespace {
 
@@ -118,6 +128,18 @@ TEST_F(Restoring, ALayoutKeepsTheOrderOfItsChildren)
             titles.push_back(*server.jobs.value(*child.value, "title"));
         EXPECT_EQ(titles, children);
     }
+}
+
+TEST_F(Restoring, ABusyServerIsNotWaitedForAtEachChildThatIsSetFree)
+{
+    archive(add_container(server, "box", {"a", "b"}), false);
+    server.forget();
+    server.bend("JOBM_unarchiveJob", {.answer = Answer::result(TESSARY_RESULT_BUSY), .after = 2});
+    server.bend("JOBM_setJobAttribute", {.hold = true});
+    handle->timeout_seconds = 1;
+    EXPECT_EQ(restore("box").result, TESSARY_RESULT_BUSY);
+    EXPECT_EQ(server.log("JOBM_setJobAttribute").size(), 1);
+    server.release("JOBM_setJobAttribute");
 }
 
 TEST_F(Restoring, ABadChildListRestoresNoContainer)
@@ -418,6 +440,33 @@ TEST(ReplacingDisturbed, AnIdlePipeHoldsNoCancelledCallWhoseServerHasGone)
     NB_cancel(ticket);
     EXPECT_TRUE(comes_true([&] { return nb_running_work(ticket) == ZORPCORE_NO_WORK; }));
     INIT_forceDisconnect(stage.handle);
+}
+
+// Side by side, since each of them waits.
+TEST(SilentServers, AreToldOfAllButWaitedForOnlyOnce)
+{
+    using Work = std::function<void(Archiver &, const std::string &path)>;
+    const auto play = [](const char *call, int requests, const Work &work) {
+        Stage stage;
+        Archiver archiver(stage);
+        add_job(stage.server, "menu");
+        const std::string path = archiver.copy_of(add_container(stage.server, "box", {"a", "b"}));
+        archiver.archive("box", false);
+        INIT_setIdleTimeout(stage.handle, 3, nullptr);
+        stage.server.forget();
+        stage.server.bend(call, {.silent = true});
+        stage.server.bend("JOBM_unarchiveJob", {.answer = Answer::result(TESSARY_RESULT_BUSY), .after = 2});
+        work(archiver, path);
+        EXPECT_TRUE(stage.server.wait_for(call, requests));
+        EXPECT_EQ(awaited_calls(stage.server, call), 1);
+    };
+    const std::tuple<const char *, int, Work> works[] = {
+        {"FT_getFileLength", 2, [](Archiver &archiver, const std::string &) { archiver.archive("menu"); }},
+        {"JOBM_setJobAttribute", 3, [](Archiver &archiver, const std::string &path) { archiver.restore_from(path); }},
+        {"JOBM_setJobAttribute", 2, [](Archiver &archiver, const std::string &) { archiver.restore("box"); }}};
+    std::vector<std::future<void>> plays;
+    for (const auto &[call, requests, work] : works) plays.push_back(std::async(std::launch::async, play, call, requests, work));
+    for (auto &one : plays) one.get();
 }
 
 TEST(RestoringDisturbed, NoJobIsMadeTwice)

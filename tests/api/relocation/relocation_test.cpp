@@ -253,6 +253,18 @@ TEST_F(Relocation, TheClientFetchesNothingMoreForADestinationThatHasGone)
     EXPECT_EQ(describe(server), two);
 }
 
+TEST_F(Relocation, TheClientClosesItsSessionAtTheDestinationFirst)
+{
+    add_job(server, "a");
+    server.bend("JOBM_relocateJobs", {.not_offered = true});
+    server.bend("JOBM_closeSession", {.hold = true});
+    relocate({"a"}, both, [&](Ticket &) {
+        EXPECT_TRUE(server.wait_for("JOBM_closeSession"));
+        EXPECT_EQ(there.log("JOBM_closeSession").size() + 1, there.log("JOBM_openSession").size()); // one is for the whole call
+        server.release("JOBM_closeSession");
+    });
+}
+
 TEST_F(Relocation, TheClientsRoadFollowsNoLink)
 {
     add_job(server, "a");
