@@ -4,7 +4,6 @@
 #include <span>
 
 #include "api/shared/owned.h"
-#include "services/call.h"
 
 namespace zorp10::relocation {
 
@@ -34,12 +33,6 @@ TessaryResult relocate_batch(const Route &route, const Batch &batch, TessaryNBTi
 // The client's own road.
 TessaryResult relocate_through_archive(TessaryServerHandle *source, TessaryServerHandle *destination, const Batch &batch,
                                        TessaryNBTicket *ticket);
-
-// Before another job: TESSARY_RESULT_TIMEOUT when one has waited in vain for the server, and that still keeps silent.
-inline TessaryResult failure_if_silent(TessaryServerHandle *server)
-{
-    return trpc_keeps_silent(read(server->uid), 0) ? TESSARY_RESULT_TIMEOUT : TESSARY_RESULT_OK;
-}
 
 // What has become of one job. It has arrived if it has an ID. With a result of 0 it has, and nothing is left to do there.
 struct Outcome {

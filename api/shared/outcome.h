@@ -51,6 +51,13 @@ inline TessaryResult failure_if_in_vain(TessaryServerHandle *server)
     return BodyRun::waits_no_more_for(read(server->uid)) ? TESSARY_RESULT_TIMEOUT : TESSARY_RESULT_OK;
 }
 
+// Before another of several items: TESSARY_RESULT_TIMEOUT when a call has waited in vain for the server, and that still keeps
+// silent.
+inline TessaryResult failure_if_silent(TessaryServerHandle *server)
+{
+    return trpc_keeps_silent(read(server->uid), 0) ? TESSARY_RESULT_TIMEOUT : TESSARY_RESULT_OK;
+}
+
 // While it lives, a call with outputs that ends with 0 is TESSARY_RESULT_PROTOCOL_ERROR when no reply has come, or one that lacks
 // a count, number or flag for which there is a place. So is a download that ends before the length that it was told. That goes
 // for all calls below, those of steps on inner tickets too.
