@@ -61,7 +61,7 @@ TessaryResult jobm_rip_wait_invis_cancelable(TessarySessionHandle *session, cons
 
 HiddenDuplicate::HiddenDuplicate(TessarySessionHandle *session, const char *original_id)
     : session_(session), result_(JOBM_duplicateInvisible(session, original_id, id_.data(), nullptr)),
-      deletion_waits_(seconds_to_tidy_up(session->server_handle))
+      deletion_waits_(std::chrono::seconds(seconds_to_tidy_up(session->server_handle)))
 {
     result_ = with_duplicate(result_, id(), original_id);
 }
@@ -81,7 +81,7 @@ TessaryResult HiddenDuplicate::rip(TessaryNBTicket *caller)
 {
     const TessaryResult result = jobm_rip_wait_invis_cancelable(session_, id(), caller);
     // A caller who waits for the RIP is to hear of a lost connection within two seconds.
-    if (result == TESSARY_RESULT_CONNECTION_FAILED && !nb_is_canceled(caller)) deletion_waits_ = 1s;
+    if (result == TESSARY_RESULT_CONNECTION_FAILED && !nb_is_canceled(caller)) deletion_waits_ = 1500ms;
     return result;
 }
 

@@ -28,7 +28,7 @@ private:
     TessarySessionHandle *const session_;
     std::array<char, job_id_size> id_{};
     TessaryResult result_;
-    std::chrono::seconds deletion_waits_; // for a lost connection to come back
+    std::chrono::milliseconds deletion_waits_; // for a lost connection to come back
 };
 
 } // namespace zorp10::previews

@@ -225,8 +225,8 @@ TEST(PreviewSets, WhicheverRequestFailsThereIsASoundSetOrNoneAndNoDuplicate)
         }
         EXPECT_LE(round.server.log("JOBM_duplicateInvisible").size(), 1U);
 
-        // Nobody has learnt its ID; the deletion is refused or has no session or server; or the RIP's connection has taken over a
-        // second to come back.
+        // Nobody has learnt its ID; the deletion is refused or has no session or server; or the RIP's connection has taken over
+        // 1.5 seconds to come back.
         const bool may_stay = round.failed == "JOBM_duplicateInvisible" ||
                               (round.fault == Fault::refusal && round.failed == "JOBM_performAction" && result == 0) ||
                               round.is_among(restarts + Faults{Fault::gone}) ||
