@@ -13,9 +13,9 @@ struct Terms {
     int32 connection = 0; // not 0: the only one that they may go over
     // The server only has to be told: one that keeps silent isn't waited for again and again.
     bool unless_silent = false;
-    // The calls set up the connection that they go over. They alone get through before it is ready, don't wait for it and don't
-    // keep it from being closed. What other servers have said of their interfaces doesn't count for them, and they leave no such
-    // answer behind.
+    // The calls set up the connection that they go over. Only they get through before it is ready. They don't wait for it and
+    // don't keep it from being closed. What other servers have said of their interfaces doesn't count for them, and they leave no
+    // such answer behind.
     bool sets_up = false;
 };
 

@@ -17,8 +17,8 @@ constexpr int32 path_buffer_size = 256;
 // A restore may make the server drop its connections. Repeated for that, it would never end.
 Step restore_step(Window window) { return {.window = window, .once = true}; }
 
-// Uploads the archive, has restore() name it to the server, and deletes it, also when only a part of it arrived. Only while the
-// server may still be reading it does it stay; the next upload replaces it.
+// Uploads the archive, has restore() name it to the server, and deletes it, also when only a part of it arrived. It stays
+// while the server may still be reading it, and the next upload replaces it.
 TessaryResult restore_local_file(TessaryServerHandle *server, const char *filename, Window upload_window, TessaryNBTicket *ticket,
                                  const std::function<TessaryResult(const char *path)> &restore)
 {

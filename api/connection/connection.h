@@ -50,7 +50,7 @@ TessaryResult log_in(const Connecting &connecting, TessaryServerHandle *handle);
 TessaryResult introduce_application(const Connecting &connecting, TessaryServerHandle *handle, tshx *record, int32 port);
 
 // The record for the last steps of a set-up, as create_or_set_new_tshx gives it. They fill it, so until it is connected a
-// disconnect of an application's own handle is TESSARY_RESULT_BUSY. NULL also when that has come before.
+// disconnect of an application's own handle is TESSARY_RESULT_BUSY. NULL also when the handle has already been disconnected.
 tshx *take_record(TessaryServerHandle *handle, const char *host, const char *protocol, tshx *existing, int32 port);
 
 // Closes the connection of the handle that *place holds and releases everything behind the handle, not the handle itself.

@@ -38,7 +38,7 @@ TessaryResult clear_flag(TessarySessionHandle *session, const char *job)
 }
 
 // The frame repeats no clear that may have reached the server. This one is made again, since no other call would clear the flag.
-// TESSARY_RESULT_INVALID_HANDLE: the second reply was lost, too, and the session may be.
+// TESSARY_RESULT_INVALID_HANDLE: the second reply was lost, too, and perhaps the session.
 TessaryResult clear_own_flag(TessarySessionHandle *session, const char *job)
 {
     for (int attempt = 0; attempt < 2; ++attempt) {

@@ -33,7 +33,7 @@ TessaryResult read_address(TessaryServerHandle *server, Text &address)
     return TESSARY_RESULT_OK;
 }
 
-// Whatever name it was given.
+// Whatever name the application has used.
 bool is_reached_over_loopback(TessaryServerHandle *server)
 {
     Text text;

@@ -132,7 +132,7 @@ TessaryResult relocate_through_archive(TessaryServerHandle *source, TessaryServe
     TessaryResult last = TESSARY_RESULT_OK;
     for (std::size_t i = 0; i < outcomes.size(); ++i) last = carrier.carry(batch.jobs[i], outcomes[i]);
     const CallTerms terms(destination, {.unless_silent = true});
-    to.close(); // as the first of the two
+    to.close(); // before the source's
     return hand_over(outcomes, last, batch);
 }
 

@@ -51,8 +51,7 @@ inline TessaryResult failure_if_in_vain(TessaryServerHandle *server)
     return BodyRun::waits_no_more_for(read(server->uid)) ? TESSARY_RESULT_TIMEOUT : TESSARY_RESULT_OK;
 }
 
-// Before another of several items: TESSARY_RESULT_TIMEOUT when a call has waited in vain for the server, and that still keeps
-// silent.
+// Before the next of several items: TESSARY_RESULT_TIMEOUT while a server that a call has waited for in vain keeps silent.
 inline TessaryResult failure_if_silent(TessaryServerHandle *server)
 {
     return trpc_keeps_silent(read(server->uid), 0) ? TESSARY_RESULT_TIMEOUT : TESSARY_RESULT_OK;
@@ -66,7 +65,7 @@ public:
     WholeAnswers() : OnBehalfOf({.run = Caller::current().run, .needs_whole_answers = true, .needs_whole_files = true}) {}
 };
 
-// Only what it says of downloads. One that is told no length is taken as it comes.
+// The same for downloads only. One that is told no length is taken as it comes.
 class WholeFiles : OnBehalfOf {
 public:
     WholeFiles() : OnBehalfOf({.run = Caller::current().run, .needs_whole_files = true}) {}
