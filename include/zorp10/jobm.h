@@ -1084,8 +1084,8 @@ ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
  * it waits for an automatic connection, but no longer than the handle's timeout, or 128 seconds without one; then they stay set.
  * A clear whose reply is lost with the connection is made again, and also clears what another client has set in between.
  *
- * When nothing is known of a step (-9, -102, -10, -12, -3), that is the result before any other, and flags may be left. One that
- * was just being set is left alone, since it may be another client's: JOBM_readJobLockFlags tells how they stand. */
+ * When nothing is known of a step (-9, -102, -10, -12, -3), that is the result before any other but -103, and flags may be left.
+ * One that was just being set is left alone, since it may be another client's: JOBM_readJobLockFlags tells how they stand. */
 ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
