@@ -8,10 +8,21 @@
 namespace zorp10::archive {
 namespace {
 
+// The localisation service has a result of its own for a session that the server has lost.
+TessaryResult as_elsewhere(TessaryResult result)
+{
+    return result == TESSARY_RESULT_LOCL_INVALID_HANDLE ? TESSARY_RESULT_INVALID_HANDLE : result;
+}
+
 Session open_texts(TessaryServerHandle *server, const char *locale, const char *encoding)
 {
     return {[=](TessarySessionHandle *handle) { return LOCL_openSession(server, 0, locale, encoding, handle, nullptr); },
-            LOCL_closeSession};
+            [](TessarySessionHandle *texts, TessaryNBTicket *) { return as_elsewhere(LOCL_closeSession(texts, nullptr)); }};
+}
+
+TessaryResult decode(Session &texts, const char *from, const char *text, const char *to, Text &decoded)
+{
+    return as_elsewhere(ask(LOCL_decodeString, texts, from, text, to, decoded.out()));
 }
 
 // Such a title is the same in every encoding.
@@ -33,7 +44,7 @@ TessaryResult convert(TessaryServerHandle *server, const char *title, bool is_ut
     const char *const encoding = language == "ja" || language == "zh" ? default_encoding.get() : "ISO8859_1";
     Session texts = open_texts(server, locale.get(), encoding);
     if (failed(texts.result()) || is_utf8_already) return texts.result();
-    return ask(LOCL_decodeString, texts, encoding, title, "UTF8NOBOM", converted.out());
+    return decode(texts, encoding, title, "UTF8NOBOM", converted);
 }
 
 } // namespace
@@ -61,7 +72,7 @@ TessaryResult record_utf8_path(TessarySessionHandle *session, const char *job_id
     Session texts = open_texts(session->server_handle, "en_US", "UTF8");
     if (failed(texts.result())) return texts.result();
     Text value;
-    const TessaryResult converted = ask(LOCL_decodeString, texts, "UTF8", path.c_str(), "UTF8", value.out());
+    const TessaryResult converted = decode(texts, "UTF8", path.c_str(), "UTF8", value);
     if (is_unknown(converted)) return converted;
     if (const TessaryResult closed = texts.close(); failed(closed)) return closed;
     return JOBM_setJobAttribute(session, job_id, "UTF8 archive path", value ? value.get() : path.c_str(), nullptr);

@@ -1084,8 +1084,8 @@ ZORP_CLIENT TessaryResult JOBM_updateMergedDocumentJob(
  * it waits for an automatic connection, but no longer than the handle's timeout, or 128 seconds without one; then they stay set.
  * A clear whose reply is lost with the connection is made again, and also clears what another client has set in between.
  *
- * When nothing is known of a step (-9, -102, -10, -12, -3), that is the result before any other, and flags may be left. One that
- * was just being set is left alone, since it may be another client's: JOBM_readJobLockFlags tells how they stand. */
+ * When nothing is known of a step (-9, -102, -10, -12, -3), that is the result before any other but -103, and flags may be left.
+ * One that was just being set is left alone, since it may be another client's: JOBM_readJobLockFlags tells how they stand. */
 ZORP_CLIENT TessaryResult JOBM_lockContainerGroup(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, child_job_ids, n_jobs),
@@ -1487,7 +1487,7 @@ ZORP_CLIENT TessaryResult JOBM_archiveJob2_s(
  * Of a local archive only regular files are sent. A link, a pipe or the like among them, or a link in the place of a child's
  * directory, gives TESSARY_RESULT_CANNOT_ACCESS_LOCAL_PATH. Other directories in it, and links to them, are passed over. The
  * path that you give may be a link. The files pass through a temporary directory on the server. It stays there when the server's
- * answer doesn't come, since the server may still be reading them. */
+ * answer doesn't come, since the server may still be reading them, and may stay after a lost connection. */
 
 /* From the archive that the job's attributes "is archived on client?" and "archive path" name. A local path that is no
  * archive's gives TESSARY_RESULT_ITEM_NOT_FOUND. From a local archive the new job gets the title that the job has now,

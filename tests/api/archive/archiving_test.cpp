@@ -90,6 +90,23 @@ TEST_F(Archiving, ATitleStaysWhenItsConversionFails)
     EXPECT_THAT(contents(copy_of(add_job(server, "menu")) + "00000000.004"), testing::StartsWith("menu\n"));
 }
 
+TEST_F(Archiving, ATextSessionThatTheServerHasLostIsNoRefusal)
+{
+    server.jobs.set(add_job(server, "menu"), "title", "K\xE4se");
+    const auto lose = [&](const char *call, int after) {
+        server.bend(call, {.answer = Answer::result(TESSARY_RESULT_LOCL_INVALID_HANDLE), .after = after, .times = 1});
+        return archive("menu");
+    };
+    EXPECT_EQ(lose("LOCL_decodeString", 0).result, TESSARY_RESULT_INVALID_HANDLE); // and not 0 with a garbled title
+
+    // By then the job is archived, and needs the way to its archive.
+    for (const char *const call : {"LOCL_decodeString", "LOCL_closeSession"}) {
+        const auto [result, name] = lose(call, 1);
+        EXPECT_EQ(result, TESSARY_RESULT_INVALID_HANDLE);
+        EXPECT_EQ(server.jobs.value("menu", "archive path"), local / name + '/') << call;
+    }
+}
+
 TEST_F(Archiving, NothingIsFinalizedWithoutAWholeDirectory)
 {
     add_job(server, "menu");
