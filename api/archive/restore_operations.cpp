@@ -67,7 +67,7 @@ private:
         OneWait wait(server);
         for (const std::string &child : children_) {
             const TessaryResult freed = wait.note(set_free(session_, child.c_str()));
-            if (is_out_of_reach(freed) && !failed(failure_if_silent(server))) break;
+            if (is_out_of_reach(freed) && !keeps_silent(server)) break;
         }
     }
 

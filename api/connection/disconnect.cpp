@@ -48,9 +48,9 @@ TessaryResult refuse(int32 others)
 }
 
 // An automatic connection that never came about has nothing to close.
-bool can_close(TessaryServerHandle *handle, tshx *record)
+bool can_close(TessaryServerHandle *handle)
 {
-    return read(handle->uid) > 0 || (record && read(record->fubar) == not_ready);
+    return read(handle->uid) > 0 || is_being_set_up(handle);
 }
 
 void close(TessaryServerHandle *handle, tshx *record)
@@ -102,8 +102,8 @@ TessaryResult disconnect(TessaryServerHandle **place, const TessaryNBTicket *tic
     ConnectTicket connect = take_connect_ticket(record);
     // Tells the connect call which of the calls on the handle waits for it. It takes this back once it has closed.
     if (connect) write(connect->server_handle, is_on(handle, ticket) ? handle : nullptr);
-    if (record && !connect && read(record->fubar) == not_ready && read(handle->uid) > 0) others = 1; // see take_record()
-    const bool closes = valid && !others && !connect && can_close(handle, record);
+    if (record && !connect && read(handle->uid) > 0 && is_being_set_up(handle)) others = 1; // the connect, see take_record()
+    const bool closes = valid && !others && !connect && can_close(handle);
     if (closes) write(handle->self, nullptr);
     deciding.unlock();
 

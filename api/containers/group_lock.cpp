@@ -5,7 +5,7 @@
 #include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "api/shared/texts.h"
-#include "services/call.h"
+#include "services/call_terms.h"
 
 using namespace zorp10;
 using namespace zorp10::containers;
@@ -42,7 +42,7 @@ TessaryResult clear_flag(TessarySessionHandle *session, const char *job)
 TessaryResult clear_own_flag(TessarySessionHandle *session, const char *job)
 {
     for (int attempt = 0; attempt < 2; ++attempt) {
-        const BodyRun run{TicketId()};
+        const BodyRun run{TicketId()}; // learns whether this very clear goes out
         const TessaryResult cleared = clear_flag(session, job);
         // A clear that didn't go out has waited for the connection in vain.
         if (cleared != TESSARY_RESULT_CONNECTION_FAILED || !run.went_out()) return cleared;

@@ -94,7 +94,7 @@ TessaryResult trpc_blocking_JOBM_performAction(TessarySessionHandle *session, ch
     for (const char *const job_id : elements(joblist, num_jobs)) {
         result = first_failure(result, proof_print(session, job_id));
         // A silent server would be waited for with each job, and may still make copies that nothing prints.
-        if (failed(failure_if_silent(session->server_handle))) break;
+        if (keeps_silent(session->server_handle)) break;
     }
     return result;
 }

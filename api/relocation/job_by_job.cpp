@@ -109,8 +109,8 @@ private:
     TessaryResult copy(const Route &route, Entry &entry, Outcome &outcome)
     {
         // Over a lost connection nothing could hide the copy, tie it to others or delete it.
-        outcome.result = connection_.stands() ? failure_if_silent(destination_->server_handle) : TESSARY_RESULT_CONNECTION_FAILED;
-        if (failed(outcome.result)) return outcome.result;
+        if (!connection_.stands()) return outcome.result = TESSARY_RESULT_CONNECTION_FAILED;
+        if (keeps_silent(destination_->server_handle)) return outcome.result = TESSARY_RESULT_TIMEOUT;
         char *job = entry.id.data();
         int32 count = 1;
         OwnedArray<char *> new_ids(&count);

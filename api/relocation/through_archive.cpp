@@ -8,7 +8,6 @@
 #include "api/relocation/relocation.h"
 #include "api/shared/outcome.h"
 #include "api/shared/session.h"
-#include "services/call_terms.h"
 
 namespace zorp10::relocation {
 namespace {
@@ -78,7 +77,7 @@ private:
     Archived archive(const char *job)
     {
         if (nb_is_canceled(ticket_)) return {TESSARY_RESULT_CANCELED};
-        if (const TessaryResult silent = failure_if_silent(source_->server_handle); failed(silent)) return {silent};
+        if (keeps_silent(source_->server_handle)) return {TESSARY_RESULT_TIMEOUT};
         if (const TessaryResult made = directory_.make(); failed(made)) return {made}; // or it would be prepared in vain
         const ArchiveOrder order{.save_thumbnail = true,
                                  .save_raster = true,
@@ -131,8 +130,7 @@ TessaryResult relocate_through_archive(TessaryServerHandle *source, TessaryServe
     Carrier carrier(from, to, !batch.new_ids, ticket);
     TessaryResult last = TESSARY_RESULT_OK;
     for (std::size_t i = 0; i < outcomes.size(); ++i) last = carrier.carry(batch.jobs[i], outcomes[i]);
-    const CallTerms terms(destination, {.unless_silent = true});
-    to.close(); // before the source's
+    to.end(); // before the source's
     return hand_over(outcomes, last, batch);
 }
 

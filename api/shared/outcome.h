@@ -51,11 +51,8 @@ inline TessaryResult failure_if_in_vain(TessaryServerHandle *server)
     return BodyRun::waits_no_more_for(read(server->uid)) ? TESSARY_RESULT_TIMEOUT : TESSARY_RESULT_OK;
 }
 
-// Before the next of several items: TESSARY_RESULT_TIMEOUT while a server that a call has waited for in vain keeps silent.
-inline TessaryResult failure_if_silent(TessaryServerHandle *server)
-{
-    return trpc_keeps_silent(read(server->uid), 0) ? TESSARY_RESULT_TIMEOUT : TESSARY_RESULT_OK;
-}
+// Before the next of several items: a call has waited in vain for the server, which hasn't been heard since.
+inline bool keeps_silent(TessaryServerHandle *server) { return trpc_keeps_silent(read(server->uid), 0); }
 
 // While it lives, a call with outputs that ends with 0 is TESSARY_RESULT_PROTOCOL_ERROR when no reply has come, or one that lacks
 // a count, number or flag for which there is a place. So is a download that ends before the length that it was told. That goes

@@ -26,8 +26,7 @@ Session::Session(const std::function<TessaryResult(TessarySessionHandle *)> &ope
     is_open_ = !failed(result_);
 }
 
-// Nobody looks at the result, so there is no need to wait for a server that keeps silent.
-Session::~Session()
+void Session::end()
 {
     const CallTerms terms(handle_.server_handle, {.unless_silent = true});
     close();

@@ -18,13 +18,16 @@ public:
     Session(TessaryServerHandle *server, Open *open, Close *close);
     // For an open that takes more. A print job names its cancel here, and is submitted by close_with.
     Session(const std::function<TessaryResult(TessarySessionHandle *)> &open, Close *close);
-    ~Session();
+    ~Session() { end(); }
     Session(const Session &) = delete;
     Session &operator=(const Session &) = delete;
 
     // Of the open. One that answers 0 and brings no session is TESSARY_RESULT_PROTOCOL_ERROR.
     TessaryResult result() const { return result_; }
     operator TessarySessionHandle *() { return &handle_; }
+
+    // For one that has to go before another. Nobody learns the result, so a server that keeps silent isn't waited for.
+    void end();
 
     // For a body that wants the result. Without an open session nothing is sent, and it is 0. A failure after a lost
     // connection is TESSARY_RESULT_CONNECTION_FAILED: the close may have done its work.
