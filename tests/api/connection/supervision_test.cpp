@@ -1,4 +1,5 @@
 // Whether a connection can be used, whether the server is ready and stays alive, and whether its events arrive.
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <semaphore>
@@ -143,7 +144,7 @@ TEST(EventChannel, IsAwaitedOnce)
     PrintServer server;
     Online handle(server);
     EXPECT_EQ(INIT_waitForEventChannelInit(handle, nullptr), TESSARY_RESULT_OK);
-    EXPECT_TRUE(handle.record().event_channel_ready);
+    EXPECT_TRUE(std::atomic_ref(handle.record().event_channel_ready).load()); // the event may come once more
     const auto calls = server.log().size();
     EXPECT_EQ(INIT_waitForEventChannelInit(handle, nullptr), TESSARY_RESULT_OK);
     EXPECT_EQ(server.log().size(), calls);
