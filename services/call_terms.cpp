@@ -23,7 +23,13 @@ CallTerms::CallTerms(const TessaryServerHandle *handle, const Terms &terms)
     if (terms.grace > 0) terms_.grace = terms.grace;
 }
 
-CallTerms::~CallTerms() { innermost = outer_; }
+// Terms that began in the middle of a body may end before or after later ones.
+CallTerms::~CallTerms()
+{
+    const CallTerms **link = &innermost;
+    while (*link != this) link = &(*link)->outer_;
+    *link = outer_;
+}
 
 Terms CallTerms::of(const TessaryServerHandle *handle)
 {

@@ -46,7 +46,7 @@ public:
 private:
     const TessaryServerHandle *const handle_;
     Terms terms_;
-    const CallTerms *const outer_;
+    mutable const CallTerms *outer_;
 };
 
 // The time limit of a call that this thread makes now. Below 1: none.

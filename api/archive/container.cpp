@@ -5,9 +5,9 @@
 #include "api/archive/progress.h"
 #include "api/containers/contents.h"
 #include "api/jobs/single_job.h"
-#include "api/shared/one_wait.h"
 #include "api/shared/outcome.h"
 #include "api/shared/texts.h"
+#include "api/shared/two_waits.h"
 #include "services/call_terms.h"
 
 namespace zorp10::archive {
@@ -104,12 +104,13 @@ TessaryResult rebuild(TessarySessionHandle *session, const ContainerContents &co
 {
     const AttributeList list = attribute_of(contents, children);
     TessaryResult result = TESSARY_RESULT_OK;
-    OneWait wait(session->server_handle);
+    TwoWaits waits(session->server_handle);
     for (const std::string &child : children)
-        result = first_failure(result, wait.note(JOBM_setJobAttribute(session, child.c_str(), child_key, container, nullptr)));
+        result = first_failure(result, waits.note(JOBM_setJobAttribute(session, child.c_str(), child_key, container, nullptr)));
     // Or the server would merge the two lists. The new one is written whatever has become of the old.
-    result = first_failure(result, failure_if_unknown(JOBM_setJobAttribute(session, container, container_key, nullptr, nullptr)));
-    result = first_failure(result, JOBM_setJobAttributes(session, container, list.get(), nullptr));
+    const TessaryResult cleared = waits.note(JOBM_setJobAttribute(session, container, container_key, nullptr, nullptr));
+    result = first_failure(result, failure_if_unknown(cleared));
+    result = first_failure(result, waits.note(JOBM_setJobAttributes(session, container, list.get(), nullptr)));
     if (containers::type_named(contents.type.c_str()) != TESSARY_CJTYPE_MERGE_DOC) return result;
     return first_failure(result, merge_again(session, container, contents.children, std::move(children)));
 }

@@ -1,7 +1,7 @@
 #include "api/archive/preparation.h"
 
-#include "api/shared/one_wait.h"
 #include "api/shared/outcome.h"
+#include "api/shared/two_waits.h"
 
 namespace zorp10::archive {
 
@@ -38,11 +38,11 @@ Measured measure(TessarySessionHandle *transfers, std::vector<Preparation::File>
                  bool (*is_wanted)(const Preparation::File &))
 {
     Measured measured;
-    OneWait wait(transfers->server_handle);
+    TwoWaits waits(transfers->server_handle);
     for (Preparation::File &file : files) {
         if (is_wanted && !is_wanted(file)) continue;
         int32 length = 0;
-        measured.result = wait.note(FT_getFileLength(transfers, file.on_server, &length, nullptr));
+        measured.result = waits.note(FT_getFileLength(transfers, file.on_server, &length, nullptr));
         file.size = failed(measured.result) ? 0 : std::max(length, 0);
         measured.total += file.size;
     }

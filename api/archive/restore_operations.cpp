@@ -5,10 +5,10 @@
 #include "api/archive/container.h"
 #include "api/archive/own_files.h"
 #include "api/archive/progress.h"
-#include "api/shared/one_wait.h"
 #include "api/shared/outcome.h"
 #include "api/shared/paths.h"
 #include "api/shared/texts.h"
+#include "api/shared/two_waits.h"
 
 using namespace zorp10;
 using namespace zorp10::archive;
@@ -64,9 +64,9 @@ private:
     void set_children_free()
     {
         TessaryServerHandle *const server = session_->server_handle;
-        OneWait wait(server);
+        TwoWaits waits(server);
         for (const std::string &child : children_) {
-            const TessaryResult freed = wait.note(set_free(session_, child.c_str()));
+            const TessaryResult freed = waits.note(set_free(session_, child.c_str()));
             if (is_out_of_reach(freed) && !keeps_silent(server)) break;
         }
     }

@@ -1,10 +1,10 @@
 // Claiming jobs for a container against other clients.
 #include "api/containers/steps.h"
 #include "api/jobs/single_job.h"
-#include "api/shared/one_wait.h"
 #include "api/shared/outcome.h"
 #include "api/shared/session.h"
 #include "api/shared/texts.h"
+#include "api/shared/two_waits.h"
 #include "services/call_terms.h"
 
 using namespace zorp10;
@@ -57,10 +57,10 @@ TessaryResult take_back(TessarySessionHandle *session, std::span<char *const> fl
     const CallTerms limited(session->server_handle, {.seconds = patience_of(session->server_handle)});
     TessaryResult result = TESSARY_RESULT_OK;
     const TessaryResult ended = roll_back(session, JOBM_openSession, JOBM_closeSession, [&](TessarySessionHandle *open) {
-        OneWait wait(open->server_handle);
-        wait.note(cause); // the claim may have waited already
+        TwoWaits waits(open->server_handle);
+        waits.note(cause); // the claim may have waited already
         for (; !flagged.empty(); flagged = flagged.subspan(1)) {
-            const TessaryResult cleared = wait.note(clear_own_flag(open, flagged.front()));
+            const TessaryResult cleared = waits.note(clear_own_flag(open, flagged.front()));
             if (cleared == TESSARY_RESULT_INVALID_HANDLE || cleared == TESSARY_RESULT_CONNECTION_FAILED) return cleared;
             result = first_failure(result, cleared);
         }
@@ -100,9 +100,9 @@ TessaryResult trpc_blocking_JOBM_unlockContainerGroup(TessarySessionHandle *sess
 {
     if (!all_there(child_job_ids, n_jobs)) return TESSARY_RESULT_BAD_PARAM;
     forbid_repetition(); // it would clear the flags that another client has set meanwhile
-    OneWait wait(session->server_handle);
+    TwoWaits waits(session->server_handle);
     TessaryResult result = TESSARY_RESULT_OK;
     for (const char *const job : elements(child_job_ids, n_jobs))
-        result = first_failure(result, wait.note(clear_flag(session, job)));
+        result = first_failure(result, waits.note(clear_flag(session, job)));
     return result;
 }

@@ -6,10 +6,10 @@
 #include "api/containers/source.h"
 #include "api/containers/steps.h"
 #include "api/jobs/single_job.h"
-#include "api/shared/one_wait.h"
 #include "api/shared/outcome.h"
 #include "api/shared/same_connection.h"
 #include "api/shared/session.h"
+#include "api/shared/two_waits.h"
 
 using namespace zorp10;
 using namespace zorp10::containers;
@@ -212,11 +212,11 @@ TessaryResult trpc_blocking_JOBM_removeContainer(TessarySessionHandle *session, 
     // No later call can find the children, so each is tried as long as there is a connection. The last failure is the one to
     // tell, but no refusal hides that nothing is known of a step.
     const CallTerms bridged = bridge_outages(session);
-    OneWait wait(session->server_handle);
-    TessaryResult result = wait.note(drop_list(session, JobID));
+    TwoWaits waits(session->server_handle);
+    TessaryResult result = waits.note(drop_list(session, JobID));
     for (const char *const child : children) {
         if (result == TESSARY_RESULT_CONNECTION_FAILED) break;
-        const TessaryResult freed = wait.note(JOBM_setJobAttribute(session, child, child_key, nullptr, nullptr));
+        const TessaryResult freed = waits.note(JOBM_setJobAttribute(session, child, child_key, nullptr, nullptr));
         if (is_unknown(freed) || !is_unknown(result)) result = first_failure(freed, result);
     }
     if (!delete_container || is_unknown(result)) return result;

@@ -5,7 +5,7 @@
 #include "api/job_actions/list_of_one.h"
 #include "api/jobs/single_job.h"
 #include "api/shared/attributes.h"
-#include "api/shared/outcome.h"
+#include "api/shared/two_waits.h"
 
 using namespace zorp10;
 
@@ -90,11 +90,12 @@ TessaryResult trpc_blocking_JOBM_performAction(TessarySessionHandle *session, ch
     const bool lacks_action = answer == TESSARY_RESULT_BAD_PARAM || answer == TESSARY_RESULT_FUNCTION_NOT_AVAILABLE;
     if (action != TESSARY_JOBACTION_PROOF_PRINT || !lacks_action || num_jobs < 1) return answer;
 
+    TwoWaits waits(session->server_handle);
     TessaryResult result = TESSARY_RESULT_OK;
     for (const char *const job_id : elements(joblist, num_jobs)) {
-        result = first_failure(result, proof_print(session, job_id));
+        result = first_failure(result, waits.note(proof_print(session, job_id)));
         // A silent server would be waited for with each job, and may still make copies that nothing prints.
-        if (keeps_silent(session->server_handle)) break;
+        if (waits.are_over() || failed(failure_if_in_vain(session->server_handle))) break;
     }
     return result;
 }

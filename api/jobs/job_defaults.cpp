@@ -1,10 +1,10 @@
 // A job's attributes, completed by the defaults of a scope.
 #include "api/jobs/packed_attributes.h"
 #include "api/shared/numbers.h"
-#include "api/shared/one_wait.h"
 #include "api/shared/results.h"
 #include "api/shared/session.h"
 #include "api/shared/step.h"
+#include "api/shared/two_waits.h"
 
 using namespace zorp10;
 
@@ -28,12 +28,12 @@ AttributeList missing_defaults(TessaryServerHandle *server, const char *scope, c
     }
 
     const int32 device = leading_number<int32>(value_of(job, device_index_key)).value_or(0);
-    OneWait wait(server);
+    TwoWaits waits(server);
     ListBuilder defaults;
     for (const char *const key : keys) {
         if (!key || first_entry(job, key)) continue;
         Text value;
-        const TessaryResult result = wait.note(ATTR_getDefault(settings, device, key, value.out(), nullptr));
+        const TessaryResult result = waits.note(ATTR_getDefault(settings, device, key, value.out(), nullptr));
         if (failed(result)) tessary_trace1(__FILE__, __LINE__, "ATTR_getDefault return error %d\n", result);
         if (value) defaults.add(copy_of(key), std::move(value));
     }

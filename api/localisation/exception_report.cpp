@@ -4,7 +4,7 @@
 
 #include "api/shared/attributes.h"
 #include "api/shared/numbers.h"
-#include "api/shared/one_wait.h"
+#include "api/shared/two_waits.h"
 
 using namespace zorp10;
 
@@ -63,21 +63,21 @@ bool read_value(std::string_view value, Message &message)
 class LocalisedTexts {
 public:
     LocalisedTexts(TessarySessionHandle *session, const char *context)
-        : session_(session), context_(context), wait_(session ? session->server_handle : nullptr)
+        : session_(session), context_(context), waits_(session ? session->server_handle : nullptr)
     {
     }
 
     std::string find(const std::string &key, std::string_view otherwise)
     {
         Text text;
-        wait_.note(trpc_blocking_LOCL_getStringWithContext(session_, context_, key.c_str(), text.out(), nullptr));
+        waits_.note(trpc_blocking_LOCL_getStringWithContext(session_, context_, key.c_str(), text.out(), nullptr));
         return std::string(text ? text.get() : otherwise);
     }
 
 private:
     TessarySessionHandle *const session_;
     const char *const context_;
-    OneWait wait_;
+    TwoWaits waits_;
 };
 
 // Puts the values in the place of the placeholders, in their order. The pattern comes from a server, so printf never sees

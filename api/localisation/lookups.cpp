@@ -1,8 +1,8 @@
 // Texts by key: from the session's cache where it has them, else from the server.
 #include "api/localisation/sessions.h"
 #include "api/shared/fallback.h"
-#include "api/shared/one_wait.h"
 #include "api/shared/results.h"
+#include "api/shared/two_waits.h"
 
 using namespace zorp10;
 
@@ -31,13 +31,13 @@ try {
     const auto cache = cache_of(handle);
     if (!cache) return ask_server;
 
-    OneWait wait(handle->server_handle);
+    TwoWaits waits(handle->server_handle);
     auto texts = OwnedArray<char *>::of_zeros(static_cast<std::size_t>(count));
     for (std::size_t i = 0; i < texts.size(); ++i) {
         if (!keys[i]) continue;
         const char *const context = contexts ? contexts[i] : nullptr;
         copy_of(cache->find(context, keys[i])).hand_to(&texts[i]);
-        if (!texts[i]) wait.note(trpc_physical_LOCL_getStringWithContext(handle, context, keys[i], &texts[i], nullptr));
+        if (!texts[i]) waits.note(trpc_physical_LOCL_getStringWithContext(handle, context, keys[i], &texts[i], nullptr));
     }
     texts.hand_to(values);
     return answered;

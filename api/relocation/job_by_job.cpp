@@ -3,10 +3,10 @@
 #include <map>
 #include <set>
 
-#include "api/shared/one_wait.h"
 #include "api/shared/outcome.h"
 #include "api/shared/progress.h"
 #include "api/shared/same_connection.h"
+#include "api/shared/two_waits.h"
 
 namespace zorp10::relocation {
 namespace {
@@ -61,7 +61,7 @@ public:
         for (const ListedJob &job : listed_) {
             if (!job.contents.is_child || job.is_container() || tied.contains(job.id)) continue;
             Outcome &outcome = outcomes_[places_.at(job.id).front()];
-            const TessaryResult freed = archive::set_free(destination_, outcome.new_id.get());
+            const TessaryResult freed = waits_.note(archive::set_free(destination_, outcome.new_id.get()));
             outcome.result = first_failure(outcome.result, freed);
             result = first_failure(result, freed);
         }
@@ -102,7 +102,7 @@ private:
 
     TessaryResult set_hidden(const char *copy, const char *value)
     {
-        return JOBM_setJobAttribute(destination_, copy, "display hidden?", value, nullptr);
+        return waits_.note(JOBM_setJobAttribute(destination_, copy, "display hidden?", value, nullptr));
     }
 
     // The new ID is always asked for, so no server deletes the original.
@@ -110,7 +110,7 @@ private:
     {
         // Over a lost connection nothing could hide the copy, tie it to others or delete it.
         if (!connection_.stands()) return outcome.result = TESSARY_RESULT_CONNECTION_FAILED;
-        if (keeps_silent(destination_->server_handle)) return outcome.result = TESSARY_RESULT_TIMEOUT;
+        if (waits_.are_over()) return outcome.result = TESSARY_RESULT_TIMEOUT;
         char *job = entry.id.data();
         int32 count = 1;
         OwnedArray<char *> new_ids(&count);
@@ -118,15 +118,21 @@ private:
         const TessaryResult result = relocate_batch(route, {&job, &count, new_ids.out(), results.out()}, nullptr);
         outcome = Outcome::of(results.size() > 0 ? results[0] : result,
                               Text(new_ids.size() > 0 ? std::exchange(new_ids[0], nullptr) : nullptr));
-        if (outcome.new_id && entry.hides) set_hidden(outcome.new_id.get(), "yes");
+        if (outcome.new_id && entry.hides) hide(outcome.new_id.get());
         return result;
+    }
+
+    // Asks a silent server again, or the next copy's connect would wait for it for minutes.
+    void hide(const char *copy)
+    {
+        if (set_hidden(copy, "yes") == TESSARY_RESULT_TIMEOUT) set_hidden(copy, "yes");
     }
 
     TessaryResult complete(const ListedJob &container)
     {
         archive::Ids children;
         for (const std::string &child : container.contents.children) children.push_back(copy_of(child));
-        TessaryResult result = archive::rebuild(destination_, container.contents, copy_of(container.id), children);
+        TessaryResult result = waits_.note(archive::rebuild(destination_, container.contents, copy_of(container.id), children));
         if (!failed(result)) result = set_hidden(copy_of(container.id), "no");
         for (const std::string &child : children)
             if (!failed(result)) result = set_hidden(child.c_str(), "no");
@@ -157,13 +163,14 @@ private:
         for (const std::size_t place : places_.at(job)) {
             Outcome &outcome = outcomes_[place];
             if (!outcome.new_id) continue;
-            JOBM_performActionForSingleJob(destination_, TESSARY_JOBACTION_DELETE, outcome.new_id.get(), nullptr);
+            waits_.note(JOBM_performActionForSingleJob(destination_, TESSARY_JOBACTION_DELETE, outcome.new_id.get(), nullptr));
             outcome = {cause};
         }
     }
 
     TessarySessionHandle *const destination_;
     const SameConnection connection_{destination_->server_handle}; // which isn't re-established
+    TwoWaits waits_{destination_->server_handle};                  // half of the steps there are for tidying up
     const std::vector<ListedJob> &listed_;
     std::vector<Entry> entries_;
     std::vector<Outcome> outcomes_;                          // of the entries
@@ -175,18 +182,16 @@ private:
 TessaryResult relocate_job_by_job(const Route &route, TessarySessionHandle *destination, const std::vector<ListedJob> &listed,
                                   const Batch &batch, TessaryNBTicket *ticket)
 {
-    // Half of these steps are for tidying up, and a frozen server mustn't be waited for at each of them.
-    const CallTerms terms(destination->server_handle, {.unless_silent = true});
     Copies copies(destination, listed);
     const TessaryResult result = copies.make(route, ticket);
     copies.tie_together();
     const TessaryResult freed = copies.set_strays_free();
     // Only now is it known which copies stay.
     std::set<std::string_view> replaced = copies.replaced_originals();
-    OneWait wait(route.source->server_handle);
+    TwoWaits waits(route.source->server_handle);
     for (const ListedJob &job : listed)
         if (!batch.new_ids && replaced.erase(job.id))
-            wait.note(JOBM_performActionForSingleJob(route.source, TESSARY_JOBACTION_DELETE, job.id.c_str(), nullptr));
+            waits.note(JOBM_performActionForSingleJob(route.source, TESSARY_JOBACTION_DELETE, job.id.c_str(), nullptr));
     return failed(result) ? result : hand_over(copies.outcomes(), freed, batch);
 }
 

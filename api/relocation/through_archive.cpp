@@ -6,8 +6,9 @@
 #include "api/archive/progress.h"
 #include "api/archive/working_directory.h"
 #include "api/relocation/relocation.h"
-#include "api/shared/outcome.h"
+#include "api/shared/same_connection.h"
 #include "api/shared/session.h"
+#include "api/shared/two_waits.h"
 
 namespace zorp10::relocation {
 namespace {
@@ -59,16 +60,19 @@ public:
     // Gives the result of its last step, of which the job's own may tell less.
     TessaryResult carry(char *job, Outcome &outcome)
     {
-        if (failed(end_)) return outcome.result = end_;
+        // No other job would get there, so none is fetched in vain.
+        if (!connection_.stands()) return outcome.result = TESSARY_RESULT_CONNECTION_FAILED;
+        if (at_destination_.are_over()) return outcome.result = TESSARY_RESULT_TIMEOUT;
         const Archived archived = archive(job);
+        at_source_.note(archived.result);
         const DirectoryGuard guard(archived.directory);
         if (failed(archived.result)) {
             outcome.result = archived.result == TESSARY_RESULT_CANCELED ? archived.result : TESSARY_RESULT_JOB_NOT_FOUND;
             return archived.result;
         }
         outcome = restore(archived.directory);
-        if (is_out_of_reach(outcome.result)) end_ = outcome.result;
-        if (outcome.new_id && moves_) JOBM_performAction(source_, &job, 1, TESSARY_JOBACTION_DELETE, nullptr);
+        at_destination_.note(outcome.result);
+        if (outcome.new_id && moves_) at_source_.note(JOBM_performAction(source_, &job, 1, TESSARY_JOBACTION_DELETE, nullptr));
         return outcome.result;
     }
 
@@ -77,7 +81,7 @@ private:
     Archived archive(const char *job)
     {
         if (nb_is_canceled(ticket_)) return {TESSARY_RESULT_CANCELED};
-        if (keeps_silent(source_->server_handle)) return {TESSARY_RESULT_TIMEOUT};
+        if (at_source_.are_over()) return {TESSARY_RESULT_TIMEOUT};
         if (const TessaryResult made = directory_.make(); failed(made)) return {made}; // or it would be prepared in vain
         const ArchiveOrder order{.save_thumbnail = true,
                                  .save_raster = true,
@@ -107,7 +111,9 @@ private:
     const bool moves_;
     TessaryNBTicket *const ticket_;
     const TransitDirectory directory_;
-    TessaryResult end_ = TESSARY_RESULT_OK; // why no other job would get to the destination, so that none is fetched in vain
+    const SameConnection connection_{destination_->server_handle}; // which isn't re-established
+    TwoWaits at_source_{source_->server_handle};
+    TwoWaits at_destination_{destination_->server_handle};
 };
 
 TessaryResult fail_all(std::vector<Outcome> &outcomes, TessaryResult failure, const Batch &batch)

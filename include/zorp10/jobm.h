@@ -527,9 +527,10 @@ ZORP_REMOTE ZORP_VERDICT TessaryResult JOBM_checkConstraint(
 /* One result for the whole list. A negative count gives -88, and a NULL list with a positive one -1.
  *
  * Where the server doesn't know TESSARY_JOBACTION_PROOF_PRINT, the library prints a hidden duplicate of each job: one copy,
- * and only the first record of variable data. Every job is tried, also after a cancel, but none once the server keeps silent.
- * The result is the first failure. The duplicates stay on the server, whether they were printed or not. None is printed when a
- * read of its job goes unanswered. -10: an answer is missing, or the duplicate has no ID of its own. */
+ * and only the first record of variable data. Every job is tried, also after a cancel, unless the server keeps silent for two in
+ * a row, or for one after a cancel: that ends the call. The result is the first failure. The duplicates stay on the server,
+ * whether they were printed or not. None is printed when a read of its job goes unanswered. -10: an answer is missing, or the
+ * duplicate has no ID of its own. */
 ZORP_CLIENT ZORP_ONCE TessaryResult JOBM_performAction(
     TessarySessionHandle *session,
     ZORP_ARRAY(char *, joblist, num_jobs),

@@ -55,18 +55,24 @@ struct Archiver {
     std::string folder;
 };
 
+// The server's prepare lists these names, each for a file that it has.
+inline void list_files_on(printserver::WholeServer &server, const std::vector<std::optional<std::string>> &names,
+                          const std::optional<std::string> &title = "t")
+{
+    server.files.write("/file", "bytes");
+    const auto count = static_cast<int32>(names.size());
+    const auto none = std::nullopt;
+    server.bend("JOBM_prepareArchiveEx",
+                {.answer = Answer::with(printserver::to_values(0, "Ovu-theirs", none, none, none, none, title, count, names,
+                                                               Texts(names.size(), "/file")))});
+}
+
 class ArchiveTest : public ServerTest, public Archiver {
 protected:
     ArchiveTest() : Archiver(static_cast<Stage &>(*this)) {}
 
-    // The server's prepare lists these names, each for a file that it has.
-    void list_files(const std::vector<std::optional<std::string>> &names, std::optional<std::string> title = "t")
+    void list_files(const std::vector<std::optional<std::string>> &names, const std::optional<std::string> &title = "t")
     {
-        server.files.write("/file", "bytes");
-        const auto count = static_cast<int32>(names.size());
-        const auto none = std::nullopt;
-        server.bend("JOBM_prepareArchiveEx",
-                    {.answer = Answer::with(printserver::to_values(0, "Ovu-theirs", none, none, none, none, title, count, names,
-                                                                   Texts(names.size(), "/file")))});
+        list_files_on(server, names, title);
     }
 };

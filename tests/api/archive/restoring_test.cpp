@@ -443,27 +443,28 @@ TEST(ReplacingDisturbed, AnIdlePipeHoldsNoCancelledCallWhoseServerHasGone)
 }
 
 // Side by side, since each of them waits.
-TEST(SilentServers, AreToldOfAllButWaitedForOnlyOnce)
+TEST(SilentServers, AreToldOfAllButWaitedForOnlyTwice)
 {
     using Work = std::function<void(Archiver &, const std::string &path)>;
     const auto play = [](const char *call, int requests, const Work &work) {
         Stage stage;
         Archiver archiver(stage);
         add_job(stage.server, "menu");
-        const std::string path = archiver.copy_of(add_container(stage.server, "box", {"a", "b"}));
+        const std::string path = archiver.copy_of(add_container(stage.server, "box", {"a", "b", "c"}));
         archiver.archive("box", false);
         INIT_setIdleTimeout(stage.handle, 3, nullptr);
         stage.server.forget();
         stage.server.bend(call, {.silent = true});
-        stage.server.bend("JOBM_unarchiveJob", {.answer = Answer::result(TESSARY_RESULT_BUSY), .after = 2});
+        stage.server.bend("JOBM_unarchiveJob", {.answer = Answer::result(TESSARY_RESULT_BUSY), .after = 3});
+        list_files_on(stage.server, {"1", "2", "3"});
         work(archiver, path);
         EXPECT_TRUE(stage.server.wait_for(call, requests));
-        EXPECT_EQ(awaited_calls(stage.server, call), 1);
+        EXPECT_EQ(awaited_calls(stage.server, call), 2);
     };
     const std::tuple<const char *, int, Work> works[] = {
-        {"FT_getFileLength", 2, [](Archiver &archiver, const std::string &) { archiver.archive("menu"); }},
-        {"JOBM_setJobAttribute", 3, [](Archiver &archiver, const std::string &path) { archiver.restore_from(path); }},
-        {"JOBM_setJobAttribute", 2, [](Archiver &archiver, const std::string &) { archiver.restore("box"); }}};
+        {"FT_getFileLength", 3, [](Archiver &archiver, const std::string &) { archiver.archive("menu"); }},
+        {"JOBM_setJobAttribute", 4, [](Archiver &archiver, const std::string &path) { archiver.restore_from(path); }},
+        {"JOBM_setJobAttribute", 3, [](Archiver &archiver, const std::string &) { archiver.restore("box"); }}};
     std::vector<std::future<void>> plays;
     for (const auto &[call, requests, work] : works) plays.push_back(std::async(std::launch::async, play, call, requests, work));
     for (auto &one : plays) one.get();

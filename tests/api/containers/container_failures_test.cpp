@@ -211,14 +211,14 @@ TEST_F(Failures, ARemovalDeletesNothingAfterAStepOfWhichNothingIsKnown)
     EXPECT_THAT(marked(), IsEmpty());
 }
 
-TEST_F(Failures, ARemovalWaitsForASilentServerOnlyOnce)
+TEST_F(Failures, ARemovalWaitsForASilentServerOnlyTwice)
 {
     given("", {"A", "B", "C"});
     INIT_setIdleTimeout(handle, 3, nullptr);
     server.bend("JOBM_setJobAttribute", {.silent = true});
     EXPECT_EQ(JOBM_removeContainer(session, "X", true, nullptr), TESSARY_RESULT_TIMEOUT);
     EXPECT_TRUE(server.wait_for("JOBM_setJobAttribute", 4));
-    EXPECT_EQ(awaited_calls(server, "JOBM_setJobAttribute"), 1);
+    EXPECT_EQ(awaited_calls(server, "JOBM_setJobAttribute"), 2);
 }
 
 TEST_F(Failures, ALackOfMemoryLeavesNoHalfContainer)

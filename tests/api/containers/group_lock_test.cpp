@@ -99,18 +99,18 @@ TEST_F(GroupLock, TellsOfFlagsThatMayBeLeft)
     }
 }
 
-TEST_F(GroupLock, WaitsForASilentServerOnlyOnce)
+TEST_F(GroupLock, WaitsForASilentServerOnlyTwice)
 {
     INIT_setIdleTimeout(handle, 3, nullptr);
-    server.bend("JOBM_testAndSetLockFlag", {.silent = true, .after = 1});
+    server.bend("JOBM_testAndSetLockFlag", {.silent = true, .after = 2});
     server.bend("JOBM_clearLockFlag", {.silent = true});
-    TextArray others{"C", "D"};
+    TextArray others{"C", "D", "X"};
     Ticket unlocking;
-    ASSERT_EQ(JOBM_unlockContainerGroup(session, others, 2, unlocking), TESSARY_RESULT_OK);
-    EXPECT_EQ(claim(session, {"A", "B"}), TESSARY_RESULT_TIMEOUT);
+    ASSERT_EQ(JOBM_unlockContainerGroup(session, others, 3, unlocking), TESSARY_RESULT_OK);
+    EXPECT_EQ(claim(session, {"A", "B", "C"}), TESSARY_RESULT_TIMEOUT);
     EXPECT_EQ(unlocking.result(), TESSARY_RESULT_TIMEOUT);
-    EXPECT_TRUE(server.wait_for("JOBM_clearLockFlag", 3)); // C, D and A
-    EXPECT_EQ(awaited_calls(server, "JOBM_clearLockFlag"), 1);
+    EXPECT_TRUE(server.wait_for("JOBM_clearLockFlag", 5));
+    EXPECT_EQ(awaited_calls(server, "JOBM_clearLockFlag"), 3); // C, D and, since its claim has waited, only A
 }
 
 TEST_F(GroupLock, IsKeptAgainstAnotherClient)

@@ -144,20 +144,25 @@ TEST_F(JobActions, EveryJobIsProofedAndTheFirstFailureIsTold)
     EXPECT_EQ(printed().size(), 2U);
 }
 
-TEST_F(JobActions, NoFurtherCopyIsBegunOnASilentServer)
+TEST_F(JobActions, NoFurtherCopyIsBegunAfterTheSecondWaitInARowOrACancel)
 {
     server.job_actions.refuse_proof_prints();
     INIT_setIdleTimeout(client, 3, nullptr);
+    server.bend("JOBM_duplicateJob", {.silent = true, .times = 1});
+    TextArray jobs{add(), add(), add()};
+    EXPECT_EQ(JOBM_performAction(session, jobs, 3, TESSARY_JOBACTION_PROOF_PRINT, nullptr), -102);
+    EXPECT_EQ(printed().size(), 2U);
+
+    server.forget();
     server.bend("JOBM_duplicateJob", {.silent = true});
-    TextArray jobs{add(), add()};
     Ticket waiting;
     Ticket cancelled;
     for (Ticket *const ticket : {&waiting, &cancelled})
-        ASSERT_EQ(JOBM_performAction(session, jobs, 2, TESSARY_JOBACTION_PROOF_PRINT, *ticket), 0);
+        ASSERT_EQ(JOBM_performAction(session, jobs, 3, TESSARY_JOBACTION_PROOF_PRINT, *ticket), 0);
     ASSERT_TRUE(server.wait_for("JOBM_duplicateJob", 2));
     EXPECT_EQ(cancelled.cancel(), -103);
     EXPECT_EQ(waiting.result(), -102);
-    EXPECT_EQ(server.log("JOBM_duplicateJob").size(), 2U);
+    EXPECT_EQ(server.log("JOBM_duplicateJob").size(), 3U);
 }
 
 TEST_F(JobActions, ACopyThatCannotBeLimitedIsNotPrinted)

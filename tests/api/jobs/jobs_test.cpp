@@ -220,15 +220,18 @@ TEST_F(Jobs, AreCompletedByTheDefaultsOfTheirDevice)
     EXPECT_EQ(left_behind(), "");
 }
 
-TEST_F(Jobs, TheirDefaultsWaitForASilentServerOnlyOnce)
+TEST_F(Jobs, TheirDefaultsAreGivenUpAtTheSecondWaitInARow)
 {
-    for (const char *const key : {"copies", "duplex", "tray"}) server.settings.add_text(0, key, "1", {"print"});
-    const Attributes own{{"title", "Menu"}};
-    server.jobs.add(own);
+    for (const char *const key : {"copies", "duplex", "finish", "paper", "tray"})
+        server.settings.add_text(0, key, "1", {"print"});
+    server.jobs.add({{"title", "Menu"}});
     INIT_setIdleTimeout(handle, 3, nullptr);
-    server.bend("ATTR_getDefault", {.silent = true});
-    EXPECT_EQ(completed("job.1", "print"), own);
-    EXPECT_EQ(awaited_calls(server, "ATTR_getDefault"), 1);
+    server.bend_chosen([calls = 0](const Received &call) mutable {
+        const bool is_silent = call.name == "ATTR_getDefault" && ++calls != 2;
+        return is_silent ? std::optional(Bend{.silent = true}) : std::nullopt;
+    });
+    EXPECT_EQ(completed("job.1", "print"), (Attributes{{"title", "Menu"}, {"duplex", "1"}}));
+    EXPECT_EQ(awaited_calls(server, "ATTR_getDefault"), 4);
 }
 
 TEST_F(Jobs, TheirReadLeavesOnePercentToTheDefaults)

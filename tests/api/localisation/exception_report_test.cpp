@@ -51,12 +51,12 @@ TEST_F(Exceptions, PutParametersInTheirPlaces)
     EXPECT_EQ(report({{"M,S{1}{2", "3,7"}}), "1 %d %% %n   %s%|source|3\n");
 }
 
-TEST_F(Exceptions, WaitForASilentServerOnlyOnce)
+TEST_F(Exceptions, WaitForASilentServerOnlyTwice)
 {
     INIT_setIdleTimeout(handle, 3, nullptr);
     server.bend("LOCL_getStringWithContext", {.silent = true});
     EXPECT_EQ(report({{"M,S", "3,7"}}), "msg(M) src(S) count(3) first_loc(7)\n");
-    EXPECT_EQ(awaited_calls(server, "LOCL_getStringWithContext"), 1);
+    EXPECT_EQ(awaited_calls(server, "LOCL_getStringWithContext"), 2);
 }
 
 TEST_F(Exceptions, CutLongLines)

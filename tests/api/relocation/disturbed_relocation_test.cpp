@@ -17,6 +17,16 @@ TessaryResult INIT_connectToServer(const char *host, const char *user, const cha
     return result;
 }
 
+TessaryResult INIT_connectUTF8_auto(const char *host, const char *user, const char *password, const char *application,
+                                    const char *key, const char *protocol, int32 port, int32 version, int32 timeout, int32 tries,
+                                    boolean automatic, boolean unused, TessaryServerHandle **handle, TessaryNBTicket *ticket)
+{
+    const TessaryResult result = trpc_blocking_INIT_connectUTF8_auto(host, user, password, application, key, protocol, port,
+                                                                     version, timeout, tries, automatic, unused, handle, ticket);
+    if (result == TESSARY_RESULT_OK) INIT_setIdleTimeout(*handle, idle_timeout, nullptr);
+    return result;
+}
+
 namespace {
 
 struct Move {
@@ -87,33 +97,49 @@ TEST_P(RelocationDisturbed, WhateverFailsAtTheDestinationEachJobIsWholeSomewhere
 }
 
 // Side by side, since each of them waits.
-TEST(FrozenServers, AreWaitedForOnlyOnce)
+TEST(SilentServers, CostAMoveOnlyWhatWaitsAndEndItOnlyAtTheSecondWait)
 {
-    struct Freeze {
+    struct Silence {
         bool at_source;
         const char *call;
         int after;
-        bool has_containers = true;
+        Texts arrived; // when only one call isn't answered
+        int waits;     // when the server answers nothing more
+        Road road = Road::server;
     };
-    const auto move = [](const Freeze &freeze) {
+    const auto move = [](const Silence &silence, bool is_frozen) {
         Stage stage;
-        Relocator relocator(stage, freeze.has_containers ? Road::server : Road::client);
+        Relocator relocator(stage, silence.road);
         INIT_setIdleTimeout(stage.handle, 3, nullptr);
-        const Texts listed{freeze.has_containers ? add_container(stage.server, "first", {"a", "b"})
-                                                 : add_job(stage.server, "first"),
-                           add_job(stage.server, "second")};
-        WholeServer &frozen = freeze.at_source ? stage.server : relocator.there;
-        frozen.bend(freeze.call, {.silent = true, .after = freeze.after});
+        const bool has_container = silence.road == Road::server;
+        const Texts listed{has_container ? add_container(stage.server, "first", {"a", "b"}) : add_job(stage.server, "first"),
+                           add_job(stage.server, "second"), add_job(stage.server, "third"), add_job(stage.server, "fourth")};
+        WholeServer &silent = silence.at_source ? stage.server : relocator.there;
+        std::atomic<int> waits = 0;
+        silent.bend_chosen([&, calls = 0](const Received &call) mutable {
+            if (call.name == silence.call) ++calls;
+            const bool is_silent = is_frozen ? calls > silence.after : call.name == silence.call && calls == silence.after + 1;
+            if (is_silent && !call.one_way) ++waits;
+            return is_silent ? std::optional(Bend{.silent = true}) : std::nullopt;
+        });
         relocator.relocate(listed, neither);
-        EXPECT_EQ(awaited_calls(frozen, freeze.call), freeze.after + 1) << freeze.call;
+        silent.bend_chosen({});
+        EXPECT_EQ(waits, is_frozen ? silence.waits : 1) << silence.call << silence.after;
+        if (!is_frozen) {
+            EXPECT_EQ(describe(relocator.there), silence.arrived) << silence.call << silence.after;
+        }
     };
     idle_timeout = 3;
+    const Texts others{"fourth", "second", "third"}, singles{"first", "fourth", "second", "third"},
+        all{"a", "b", "first[a b]", "fourth", "second", "third"};
+    const Silence silences[] = {{true, "JOBM_prepareArchiveEx", 0, others, 2, Road::client}, // each job is fetched
+                                {false, "JOBM_unarchiveFromPath", 0, singles, 3, Road::client},
+                                {true, "JOBM_performAction", 0, all, 2},        // the originals are deleted
+                                {false, "JOBM_setJobAttribute", 0, all, 2},     // a copy is hidden
+                                {false, "JOBM_setJobAttribute", 3, others, 3}}; // the copies are tied together
     std::vector<std::future<void>> moves;
-    for (const Freeze &freeze : {Freeze{true, "JOBM_prepareArchiveEx", 0, false}, // each job is fetched
-                                 Freeze{true, "JOBM_performAction", 0},           // the originals are deleted
-                                 Freeze{false, "JOBM_setJobAttribute", 0},        // a copy is hidden
-                                 Freeze{false, "JOBM_setJobAttribute", 3}})       // the copies are tied together
-        moves.push_back(std::async(std::launch::async, move, freeze));
+    for (const Silence &silence : silences)
+        for (const bool is_frozen : {false, true}) moves.push_back(std::async(std::launch::async, move, silence, is_frozen));
     for (auto &one : moves) one.get();
     idle_timeout = 8;
 }

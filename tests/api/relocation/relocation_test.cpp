@@ -241,14 +241,16 @@ TEST_F(Relocation, TheClientFetchesNothingMoreForADestinationThatHasGone)
 {
     const Texts two{add_job(server, "a"), add_job(server, "b")};
     server.bend("JOBM_relocateJobs", {.not_offered = true});
-    const std::pair<Bend, TessaryResult> ends[] = {
-        {{.cut = Bend::Cut::before_reply, .times = 1}, TESSARY_RESULT_CONNECTION_FAILED},
-        {answering(TESSARY_RESULT_TIMEOUT), TESSARY_RESULT_TIMEOUT}};
-    for (const auto &[end, result] : ends) {
+    const std::tuple<Bend, TessaryResult, std::size_t> ends[] = {
+        {{.cut = Bend::Cut::before_reply, .times = 1}, TESSARY_RESULT_CONNECTION_FAILED, 1},
+        // It is still there.
+        {answering(TESSARY_RESULT_CONNECTION_FAILED), TESSARY_RESULT_CONNECTION_FAILED, 2},
+        {answering(TESSARY_RESULT_TIMEOUT), TESSARY_RESULT_TIMEOUT, 2}};
+    for (const auto &[end, result, fetched] : ends) {
         server.forget();
         there.bend("JOBM_unarchiveFromPath", end);
         EXPECT_THAT(relocate(two, results), FieldsAre(result, IsEmpty(), ElementsAre(result, result)));
-        EXPECT_EQ(server.log("JOBM_prepareArchiveEx").size(), 1);
+        EXPECT_EQ(server.log("JOBM_prepareArchiveEx").size(), fetched);
     }
     EXPECT_EQ(describe(server), two);
 }
