@@ -248,7 +248,10 @@ TEST_F(Restoring, ALinkThatComesAfterTheCheckIsNotFollowedEither)
 TEST_F(Restoring, FilesThatTheServerMayStillReadStay)
 {
     const std::string path = copy_of(add_job(server, "menu"));
-    for (const auto &[result, stay] : {std::pair(TESSARY_RESULT_TIMEOUT, true), {TESSARY_RESULT_INVALID_HANDLE, false}}) {
+    for (const auto &[result, stay] : {std::pair(TESSARY_RESULT_TIMEOUT, true),
+                                       {TESSARY_RESULT_INVALID_HANDLE, false},
+                                       {TESSARY_RESULT_SYSTEM_ERROR, false},
+                                       {TESSARY_RESULT_PROTOCOL_ERROR, false}}) {
         server.bend("JOBM_unarchiveFromPath", {.answer = Answer::result(result), .times = 1});
         EXPECT_EQ(restore_from(path).result, result);
         EXPECT_EQ(exists(server.files.place(server.log("JOBM_unarchiveFromPath").back().arguments.at(1).text)), stay);
