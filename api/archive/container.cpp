@@ -90,13 +90,13 @@ TessaryResult read_membership(TessarySessionHandle *session, const char *job_id,
 }
 
 // A tag without a value is no child, and the file has an empty text for it. Its reader has turned the list of children round,
-// and a layout has no tags that tell its order.
+// which does no harm where their tags tell the order. Any other list is turned back.
 ContainerContents contents_in(const TessaryAttributes *attributes)
 {
     containers::Children children = containers::children_in(attributes).value_or(containers::Children());
     std::erase_if(children, [](const containers::Child &child) { return is_blank(child.id); });
-    const bool is_layout = containers::type_named(value_of(attributes, container_key)) == TESSARY_CJTYPE_ORIGINAL;
-    if (is_layout) std::ranges::reverse(children);
+    const TessaryContainerJobType type = containers::type_named(value_of(attributes, container_key));
+    if (!containers::ordered_by_tags(type, children)) std::ranges::reverse(children);
     return contents_of(attributes, children);
 }
 

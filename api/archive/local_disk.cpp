@@ -85,7 +85,9 @@ bool copy_file(LocalEnd from, const std::string &to)
 
 TessaryResult sync_to_disk(const std::string &path)
 {
-    const LocalFile entry = open_local(path.c_str(), "re");
+    // Some shares refuse to sync a file that is open for reading only. A directory can't be opened otherwise.
+    LocalFile entry = open_local(path.c_str(), "r+e");
+    if (!entry) entry = open_local(path.c_str(), "re");
     if (entry && fsync(fileno(entry.get())) == 0) return TESSARY_RESULT_OK;
     // Not every file system can sync a directory, and one that takes new entries may not be readable.
     const bool cannot_be_asked = path.ends_with('/') && (errno == EINVAL || errno == EACCES);

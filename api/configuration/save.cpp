@@ -26,7 +26,7 @@ TessaryResult have_made(Window window, TessaryNBTicket *ticket, const std::funct
 TessaryResult download(TessarySessionHandle *files, const char *path, const char *filename, std::optional<Window> window,
                        TessaryNBTicket *ticket)
 {
-    const WholeAnswers whole; // the server's copy is about to go
+    const WholeFiles whole; // the server's copy is about to go
     const auto start = [&](TessaryNBTicket *inner) { return FT_getFile(files, path, filename, inner); };
     if (window) return run_step(ticket, {window}, start);
     return nb_is_canceled(ticket) ? TESSARY_RESULT_CANCELED : start(nullptr);

@@ -6,22 +6,19 @@
 #include "api/shared/outcome.h"
 
 namespace zorp10::containers {
-namespace {
 
-// The tags are positions in hexadecimal. Unless they name each position once, the list's own order is all there is.
-Children ordered_by_tags(const Children &listed)
+std::optional<Children> ordered_by_tags(TessaryContainerJobType type, const Children &listed)
 {
+    if (type == TESSARY_CJTYPE_ORIGINAL) return std::nullopt;
     Children ordered(listed.size());
     for (const Child &child : listed) {
         char *end = nullptr;
         const long long position = std::strtoll(child.tag, &end, 16);
-        if (end == child.tag || position < 0 || position >= std::ssize(listed)) return listed;
-        if (std::exchange(ordered[static_cast<std::size_t>(position)], child).id) return listed;
+        if (end == child.tag || position < 0 || position >= std::ssize(listed)) return std::nullopt;
+        if (std::exchange(ordered[static_cast<std::size_t>(position)], child).id) return std::nullopt;
     }
     return ordered;
 }
-
-} // namespace
 
 TessaryResult Contents::read(TessarySessionHandle *session, const char *job_id)
 {
@@ -31,10 +28,10 @@ TessaryResult Contents::read(TessarySessionHandle *session, const char *job_id)
 
 bool Contents::find_children()
 {
-    auto listed = children_in(attributes.get());
+    const auto listed = children_in(attributes.get());
     if (!listed) return false;
     type = type_named(value_of(attributes.get(), container_key));
-    children = type == TESSARY_CJTYPE_ORIGINAL ? std::move(*listed) : ordered_by_tags(*listed);
+    children = ordered_by_tags(type, *listed).value_or(*listed);
     return true;
 }
 

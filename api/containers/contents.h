@@ -4,6 +4,10 @@
 
 namespace zorp10::containers {
 
+// By the positions that the tags are, in hexadecimal. Nothing: the container is an original one, or its tags don't name each
+// position once, so the list's own order is all there is.
+std::optional<Children> ordered_by_tags(TessaryContainerJobType type, const Children &listed);
+
 // A container as one read of its attributes shows it.
 struct Contents {
     AttributeList attributes; // which own the children's texts

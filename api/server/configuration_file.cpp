@@ -56,7 +56,7 @@ bool may_have_met_itself(TessaryResult result, const SameConnection &connection)
 
 TessaryResult download_and_delete(TessarySessionHandle *files, const char *remote, const char *local, TessaryNBTicket *ticket)
 {
-    const WholeAnswers whole;
+    const WholeFiles whole;
     const TessaryResult downloaded =
         run_step(ticket, {second_half}, [&](TessaryNBTicket *inner) { return FT_getFile(files, remote, local, inner); });
     if (failed(downloaded)) {

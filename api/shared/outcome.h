@@ -27,12 +27,9 @@ constexpr bool is_unknown(TessaryResult result)
            result == TESSARY_RESULT_SYSTEM_ERROR;
 }
 
-// For the call that has the server read an uploaded file: whether it may still be reading, so that the file has to stay. In a
-// session that it has lost it reads nothing.
-constexpr bool may_still_read(TessaryResult result)
-{
-    return result == TESSARY_RESULT_CANCELED || (is_unknown(result) && result != TESSARY_RESULT_INVALID_HANDLE);
-}
+// For the call that has the server read an uploaded file: whether it may still be reading, so that the file has to stay. When it
+// has answered, whatever it says, it has read what it wanted.
+constexpr bool may_still_read(TessaryResult result) { return result == TESSARY_RESULT_CANCELED || is_out_of_reach(result); }
 
 // For a step whose refusal doesn't count.
 constexpr TessaryResult failure_if_unknown(TessaryResult result) { return is_unknown(result) ? result : TESSARY_RESULT_OK; }

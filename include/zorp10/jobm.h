@@ -1668,7 +1668,8 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
  * does: the jobs travel plain, and nothing proves who the destination is.
  *
  * The session's server is asked to send them. "localhost" means the caller's machine all the same: the server is told the
- * address that the destination has in its settings. If it can't send them, or that address is of no use to it, they pass through
+ * address that the destination has in its settings. If that is wrong, the call ends with -9. But if it is no valid address or
+ * means the session's server itself, or if that server can't send the jobs for some other reason, they pass through
  * the directory "JOBM_relocateJobs" in the current one. A job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND in
  * results, whatever the cause, and stays here. Such causes are a file that comes shorter than it was told (-10), and a link or
  * another user's directory of that name (-25). On a share where all belongs to another user, that is also a directory that

@@ -354,9 +354,9 @@ ZORP_CLIENT TessaryResult SERVER_saveConfiguration(
     const char *filename,
     ZORP_TICKET);
 
-/* Progress runs to 50 during the upload, and on to 99 while the server restores. It is asked to once at most: after -9, -102,
- * -10, -3 or a late cancel it may have done so, or still be at it. The uploaded file then stays on the server, in its temporary
- * directory. A file that can't be opened, or a NULL name, is TESSARY_RESULT_FILE_NOT_FOUND. */
+/* Progress runs to 50 during the upload, and on to 99 while the server restores. It is asked to once at most: after -9, -102 or
+ * a late cancel it may have done so, or still be at it. The uploaded file then stays on the server, in its temporary directory.
+ * A file that can't be opened, or a NULL name, is TESSARY_RESULT_FILE_NOT_FOUND. */
 ZORP_CLIENT TessaryResult SERVER_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,
     const char *filename,

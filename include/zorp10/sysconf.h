@@ -119,9 +119,9 @@ ZORP_CLIENT TessaryResult SYSCONF_saveConfigByCategoriesEx(
  * restores from local files must not overlap on one server, from whichever client.
  *
  * The server is never asked twice, since a restore may itself make it drop its connections. After -9 the configuration may
- * or may not have been restored. The same holds after -3, -10, -102 and a cancel. The server may then still be reading the
- * uploaded file, so it stays there as /not-scsi0/tmp/finalEncryptedZip. The next restore replaces it: begin that only when the
- * server has had the time to end this one. */
+ * or may not have been restored. The same holds after -102 and a cancel. The server may then still be reading the uploaded
+ * file, so it stays there as /not-scsi0/tmp/finalEncryptedZip. The next restore replaces it: begin that only when the server has
+ * had the time to end this one. */
 
 ZORP_CLIENT TessaryResult SYSCONF_restoreConfiguration(
     ZORP_INOUT TessaryServerHandle *server_handle,

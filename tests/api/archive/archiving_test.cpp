@@ -1,4 +1,6 @@
 // Jobs and containers into archives.
+#include <fcntl.h>
+
 #include <zorp10/init.h>
 
 #include "archive_stage.h"
@@ -6,10 +8,12 @@
 
 static std::function<int(const std::string &)> sync_path; // gives the error, or 0
 
-// It stands in front of the system's.
+// It stands in front of the system's, and refuses a file that is open for reading only, as some shares do.
 [[gnu::visibility("default")]] int fsync(int descriptor)
 {
-    errno = sync_path ? sync_path(fs::read_symlink("/proc/self/fd/" + std::to_string(descriptor))) : 0;
+    const fs::path path = fs::read_symlink("/proc/self/fd/" + std::to_string(descriptor));
+    const bool is_refused = !fs::is_directory(path) && (fcntl(descriptor, F_GETFL) & O_ACCMODE) == O_RDONLY;
+    errno = is_refused ? EACCES : sync_path ? sync_path(path) : 0;
     return errno ? -1 : 0;
 }
 

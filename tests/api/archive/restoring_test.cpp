@@ -114,19 +114,24 @@ TEST_F(Restoring, AMergedDocumentIsMergedAgain)
     }
 }
 
-TEST_F(Restoring, ALayoutKeepsTheOrderOfItsChildren)
+TEST_F(Restoring, ChildrenKeepAnOrderThatTheirTagsDoNotTell)
 {
-    const Texts children{"cover", "inside", "back"};
-    archive(add_container(server, "box", children, ""));
-    const std::string path = *server.jobs.value("box", "archive path");
-    const Made with_action = made(
-        [&](char **id) { return JOBM_unarchiveFromClientWithAction(jobs, path.c_str(), TESSARY_JOBACTION_HOLD, id, nullptr); });
-    for (const std::string &id : {restore_from(path).text, with_action.text, restore("box").text}) {
-        Texts titles;
-        const Attributes job = server.jobs.attributes(id);
-        for (const auto &child : job.find("containerJob")->nested->entries)
-            titles.push_back(*server.jobs.value(*child.value, "title"));
-        EXPECT_EQ(titles, children);
+    for (const std::string type : {"", "batch", "merge"}) {
+        const Texts children{"cover" + type, "inside" + type, "back" + type};
+        const std::string box = add_container(server, "box" + type, {children[0], children[1]}, type.c_str());
+        server.jobs.merge(box, {{"containerJob", {}, Attributes{{"9", add_job(server, children[2])}}}}); // behind a gap
+        archive(box);
+        const std::string path = *server.jobs.value(box, "archive path");
+        const Made with_action = made([&](char **id) {
+            return JOBM_unarchiveFromClientWithAction(jobs, path.c_str(), TESSARY_JOBACTION_HOLD, id, nullptr);
+        });
+        for (const std::string &id : {restore_from(path).text, with_action.text, restore(box).text}) {
+            Texts titles;
+            const Attributes job = server.jobs.attributes(id);
+            for (const auto &child : job.find("containerJob")->nested->entries)
+                titles.push_back(*server.jobs.value(*child.value, "title"));
+            EXPECT_EQ(titles, children);
+        }
     }
 }
 
@@ -248,7 +253,10 @@ TEST_F(Restoring, ALinkThatComesAfterTheCheckIsNotFollowedEither)
 TEST_F(Restoring, FilesThatTheServerMayStillReadStay)
 {
     const std::string path = copy_of(add_job(server, "menu"));
-    for (const auto &[result, stay] : {std::pair(TESSARY_RESULT_TIMEOUT, true), {TESSARY_RESULT_INVALID_HANDLE, false}}) {
+    for (const auto &[result, stay] : {std::pair(TESSARY_RESULT_TIMEOUT, true),
+                                       {TESSARY_RESULT_INVALID_HANDLE, false},
+                                       {TESSARY_RESULT_SYSTEM_ERROR, false},
+                                       {TESSARY_RESULT_PROTOCOL_ERROR, false}}) {
         server.bend("JOBM_unarchiveFromPath", {.answer = Answer::result(result), .times = 1});
         EXPECT_EQ(restore_from(path).result, result);
         EXPECT_EQ(exists(server.files.place(server.log("JOBM_unarchiveFromPath").back().arguments.at(1).text)), stay);

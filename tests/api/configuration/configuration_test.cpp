@@ -266,12 +266,17 @@ TEST_F(Configuration, APieceWithoutItsCountIsNotTheArchivesEnd)
     EXPECT_EQ(app.save_all(), TESSARY_RESULT_PROTOCOL_ERROR);
 }
 
-TEST_F(Configuration, AFileThatEndsEarlyIsNotSaved)
+TEST_F(Configuration, AFileThatEndsEarlyIsNotSavedButOneWithoutALengthIs)
 {
-    server.bend("FT_getFileLength64", {.answer = Answer::with(printserver::to_values(0, int64{400'000}))}); // more than will come
-    for (const Operation &operation : {save_all, save, report}) {
-        app.ask_for({"colour"});
-        EXPECT_EQ(operation(app), TESSARY_RESULT_PROTOCOL_ERROR) << operation.name;
+    const std::pair<Answer, TessaryResult> lengths[] = {
+        {Answer::with(printserver::to_values(0, int64{400'000})), TESSARY_RESULT_PROTOCOL_ERROR}, // more than will come
+        {Answer::result(0), TESSARY_RESULT_OK}};
+    for (const auto &[answer, result] : lengths) {
+        server.bend("FT_getFileLength64", {.answer = answer});
+        for (const Operation &operation : {save_all, save, report}) {
+            app.ask_for({"colour"});
+            EXPECT_EQ(operation(app), result) << operation.name;
+        }
     }
 }
 

@@ -146,10 +146,12 @@ TEST_F(ConfigurationFile, GoesNoFurtherWithoutATemporaryDirectory)
     EXPECT_EQ(leftovers(*this), "");
 }
 
-TEST_F(ConfigurationFile, IsNotSavedWhenItEndsEarly)
+TEST_F(ConfigurationFile, IsNotSavedWhenItEndsEarlyButWithoutALengthItIs)
 {
     server.bend("FT_getFileLength64", {.answer = Answer::with(printserver::to_values(0, int64{400'000}))}); // more than will come
     EXPECT_EQ(SERVER_saveConfiguration(handle, file.c_str(), nullptr), TESSARY_RESULT_PROTOCOL_ERROR);
+    server.bend("FT_getFileLength64", {.answer = Answer::result(0)});
+    EXPECT_EQ(SERVER_saveConfiguration(handle, file.c_str(), nullptr), TESSARY_RESULT_OK);
 }
 
 TEST_F(ConfigurationFile, StaysWhereTheServerMayStillReadIt)
