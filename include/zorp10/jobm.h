@@ -1669,12 +1669,12 @@ ZORP_REMOTE TessaryResult JOBM_exportFinished(
  *
  * The session's server is asked to send them. "localhost" means the caller's machine all the same: the server is told the
  * address that the destination has in its settings. If that is wrong, the call ends with -9. But if it is no valid address or
- * means the session's server itself, or if that server can't send the jobs for some other reason, they pass through
- * the directory "JOBM_relocateJobs" in the current one. A job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND in
+ * means the session's server itself, or if that server can't send the jobs for some other reason, they pass through the
+ * directory "JOBM_relocateJobs" in the current one. A job that couldn't be archived there has TESSARY_RESULT_JOB_NOT_FOUND in
  * results, whatever the cause, and stays here. Such causes are a file that comes shorter than it was told (-10), and a link or
  * another user's directory of that name (-25). On a share where all belongs to another user, that is also a directory that
- * another process has made or left there. Once the destination is lost (-9) or silent (-102), the jobs that are left end so at
- * once.
+ * another process has made or left there. Once the destination is lost (-9), or has kept silent for two jobs in a row (-102), the
+ * jobs that are left end so at once.
  * A server that failed halfway may leave a job at the destination twice. One whose answer is lost (-9, -102), makes no sense or
  * lacks the results that you have asked for (-10), may have sent them, so the library doesn't step in then. The call is never
  * repeated: look at both servers.
