@@ -167,6 +167,16 @@ TEST_F(Reconnections, ServeASubscriptionThatBeginsInTheirMiddle)
     EXPECT_TRUE(came.try_acquire_for(30s));
 }
 
+TEST_F(Reconnections, GetOverAServerThatKeepsSilentAtTheLastQuestion)
+{
+    Kept kept(usual());
+    ASSERT_TRUE(kept.comes());
+    ASSERT_EQ(INIT_setIdleTimeout(kept.handle(), 1, nullptr), TESSARY_RESULT_OK);
+    server.bend("trpc_get_fingerprints", {.silent = true, .times = 1});
+    server.cut_connections();
+    EXPECT_TRUE(kept.has_come_again());
+}
+
 // Before, the server doesn't know in which encoding the application writes and reads.
 TEST_F(Reconnections, LetCallsAndEventsThroughOnlyAfterTheWholeSetUp)
 {
