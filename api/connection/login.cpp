@@ -141,7 +141,7 @@ void process_connection_username(TessaryServerHandle *handle)
     if (failed(result)) {
         tessary_trace1(__FILE__, __LINE__, "process_connection_username: AUTH_getAuthIDEx: result=[ %d ]\n", result);
     } else if (name) {
-        set_credentials(handle, name.get(), credentials.password.get());
+        set_login(handle, name.get(), credentials.password.get());
         DEBUG_TRACE("process_connection_username: resulting_name=[ %s ]  typeo=[ %d ]\n", name.get(), auth_type);
     }
 }
