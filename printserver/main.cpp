@@ -89,9 +89,13 @@ int main(int count, char **arguments)
     }
     const int signals = catch_signals();
     try {
-        printserver::WholeServer server(
-            {.port = settings->ports[0], .tls_port = settings->ports[1], .log = false, .first_session = any_session_number()});
+        printserver::WholeServer server({.port = settings->ports[0],
+                                         .tls_port = settings->ports[1],
+                                         .log = false,
+                                         .first_session = any_session_number(),
+                                         .listens = false});
         server.add_samples();
+        server.start(); // no sooner: a client that waits for a server's return would find neither its user nor its jobs
         std::printf("listening on %d\n", server.port());
         std::printf("listening on %d with TLS, certificate %s\n", server.tls_port(), server.certificate_file().c_str());
         std::fflush(stdout);

@@ -114,7 +114,8 @@ PrintServer::PrintServer(Options options) : impl_(std::make_unique<Impl>(*this, 
 
     if (options.refuse < 0) bend("hello", {.answer = Answer::only(options.refuse)});
     if (!options.fingerprints) bend("trpc_get_fingerprints", {.answer = Answer::only(0)});
-    start(); // throws when another server has just begun to listen there, and nothing would end a worker then
+    // Throws when another server has just begun to listen there, and nothing would end a worker then.
+    if (options.listens) start();
     impl_->workers.run([this] { impl_->give_signs_of_life(); });
 }
 

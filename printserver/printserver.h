@@ -76,6 +76,7 @@ public:
         bool log = true;                              // keeps every call for log(); a server that runs for long shouldn't
         std::string address = "127.0.0.1";            // servers on different loopback addresses can have the same port
         std::int32_t first_session = 1;               // the number from which sessions are counted
+        bool listens = true;                          // at once, and not only from start() on
     };
 
     PrintServer();

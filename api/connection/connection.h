@@ -49,6 +49,10 @@ TessaryResult log_in(const Connecting &connecting, TessaryServerHandle *handle);
 // Every step is made, also after a failed one. The last failure counts.
 TessaryResult introduce_application(const Connecting &connecting, TessaryServerHandle *handle, tshx *record, int32 port);
 
+// The credentials for the handle's sessions. False, with nothing changed: the application has already disconnected its handle,
+// and may have connected it again.
+bool set_login(TessaryServerHandle *handle, const char *username, const char *password);
+
 // The record for the last steps of a set-up, as create_or_set_new_tshx gives it. They fill it, so until it is connected a
 // disconnect of an application's own handle is TESSARY_RESULT_BUSY. NULL also when the handle has already been disconnected.
 tshx *take_record(TessaryServerHandle *handle, const char *host, const char *protocol, tshx *existing, int32 port);

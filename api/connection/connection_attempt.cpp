@@ -8,7 +8,6 @@
 #include "api/connection/connection.h"
 #include "api/connection/connection_record.h"
 #include "api/connection/debug_trace.h"
-#include "api/shared/credentials.h"
 #include "api/shared/results.h"
 #include "layers.h"
 #include "services/call_terms.h"
@@ -138,6 +137,7 @@ TessaryResult Attempt::run()
         DEBUG_TRACE("CHECKPOINT 7...\n");
         return failure_of(uid);
     }
+    const CallTerms over_this_one(handle_, {.connection = uid}); // an application's own handle may soon have another
     const TessaryResult result = set_up(uid, version);
     if (failed(result)) close();
     return result;
@@ -193,8 +193,9 @@ try {
     if (connecting_.record) change_state(connecting_.record, not_ready);
     DEBUG_TRACE("CHECKPOINT 3...\n");
     // Later the handle has the name that the server knows, or what INIT_reviseConnection has put in its place.
-    if (!connecting_.connected_before)
-        set_credentials(handle_, settings_.username ? settings_.username : "guest", settings_.password ? settings_.password : "");
+    if (!connecting_.connected_before &&
+        !set_login(handle_, settings_.username ? settings_.username : "guest", settings_.password ? settings_.password : ""))
+        return TESSARY_RESULT_CONNECTION_FAILED;
     DEBUG_TRACE("CHECKPOINT 4...\n");
     tessary_init_packager(handle_, connecting_.record);
 

@@ -127,12 +127,26 @@ TessaryResult disconnect(TessaryServerHandle **place, const TessaryNBTicket *tic
     return TESSARY_RESULT_OK;
 }
 
+// With the lock held. False: the application has disconnected the handle since this thread's connect gave it its connection.
+bool is_still_connected(TessaryServerHandle *handle)
+{
+    return read(handle->self) == handle && read(handle->uid) == CallTerms::of(handle).connection;
+}
+
 } // namespace
+
+bool set_login(TessaryServerHandle *handle, const char *username, const char *password)
+{
+    const std::lock_guard deciding(decision);
+    if (!is_still_connected(handle)) return false;
+    set_credentials(handle, username, password);
+    return true;
+}
 
 tshx *take_record(TessaryServerHandle *handle, const char *host, const char *protocol, tshx *existing, int32 port)
 {
     const std::lock_guard deciding(decision);
-    return read(handle->self) == handle ? create_or_set_new_tshx(handle, host, protocol, existing, port) : nullptr;
+    return is_still_connected(handle) ? create_or_set_new_tshx(handle, host, protocol, existing, port) : nullptr;
 }
 
 TessaryResult init_disconnect_ex(TessaryServerHandle **place, TessaryNBTicket *ticket)
@@ -167,7 +181,7 @@ TessaryResult end_kept_connection(TessaryServerHandle *handle, TessaryNBTicket *
 void end_failed_connection(TessaryServerHandle *handle)
 {
     std::unique_lock deciding(decision);
-    if (read(handle->self) != handle) return; // the application was faster
+    if (!is_still_connected(handle)) return; // the application was faster
     write(handle->self, nullptr);
     deciding.unlock();
     close(handle, tessary_get_tshx(handle));

@@ -141,7 +141,7 @@ void process_connection_username(TessaryServerHandle *handle)
     if (failed(result)) {
         tessary_trace1(__FILE__, __LINE__, "process_connection_username: AUTH_getAuthIDEx: result=[ %d ]\n", result);
     } else if (name) {
-        set_credentials(handle, name.get(), credentials.password.get());
+        set_login(handle, name.get(), credentials.password.get());
         DEBUG_TRACE("process_connection_username: resulting_name=[ %s ]  typeo=[ %d ]\n", name.get(), auth_type);
     }
 }
@@ -254,7 +254,9 @@ void Introduction::name_application()
 void Introduction::fetch_fingerprints()
 {
     CoreBlock list;
-    const int32 code = service_call(handle_, "trpc_get_fingerprints", nullptr, 256, connecting_.ticket, &list);
+    // The list may take long, but not in silence: until it is there no call and no disconnect gets through.
+    const int32 idle_seconds = read(record_->idle_timeout_secs);
+    const int32 code = service_call(handle_, "trpc_get_fingerprints", nullptr, 256, connecting_.ticket, &list, idle_seconds);
     DEBUG_TRACE("CHECKPOINT 14... (get_fingerprints r=%d)\n", code);
     if (code > 0) {
         DEBUG_TRACE("CHECKPOINT 16...\n");

@@ -236,6 +236,14 @@ TEST(PrintServer, ReturnsToItsPortsAsItWas)
     EXPECT_EQ((*values)[1].text, "yes");
 }
 
+TEST(PrintServer, CanPrepareItselfBeforeItLetsClientsIn)
+{
+    PrintServer server({.listens = false});
+    EXPECT_FALSE(RawClient(server.port()).connected);
+    server.start();
+    EXPECT_EQ(RawClient(server.port()).greet(), 20);
+}
+
 TEST(PrintServer, AgreesOnAVersionOrRefuses)
 {
     PrintServer server({.newest_version = 12});

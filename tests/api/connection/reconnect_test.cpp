@@ -38,11 +38,11 @@ int32 nb_spawn_thread2(nb_thread **thread, int32 (*function)(void *argument), vo
 }
 
 // And so that it can act when a handle has its new number, but the connection isn't bound to it yet.
-void tessary_init_packager(TessaryServerHandle *handle, tshx *record)
+void tessary_set_connection(TessaryServerHandle *handle, int32 uid)
 {
-    static const auto bind = reinterpret_cast<decltype(tessary_init_packager) *>(dlsym(RTLD_NEXT, "tessary_init_packager"));
+    static const auto set = reinterpret_cast<decltype(tessary_set_connection) *>(dlsym(RTLD_NEXT, "tessary_set_connection"));
+    set(handle, uid);
     if (const auto act = before_next_binding.exchange(nullptr)) act(handle);
-    bind(handle, record);
 }
 
 // And so that it can hold up a thread whose call has just ended.
@@ -165,6 +165,16 @@ TEST_F(Reconnections, ServeASubscriptionThatBeginsInTheirMiddle)
     ASSERT_TRUE(kept.comes());
     ASSERT_TRUE(server.push(news, 0, 0, 0));
     EXPECT_TRUE(came.try_acquire_for(30s));
+}
+
+TEST_F(Reconnections, GetOverAServerThatKeepsSilentAtTheLastQuestion)
+{
+    Kept kept(usual());
+    ASSERT_TRUE(kept.comes());
+    ASSERT_EQ(INIT_setIdleTimeout(kept.handle(), 1, nullptr), TESSARY_RESULT_OK);
+    server.bend("trpc_get_fingerprints", {.silent = true, .times = 1});
+    server.cut_connections();
+    EXPECT_TRUE(kept.has_come_again());
 }
 
 // Before, the server doesn't know in which encoding the application writes and reads.
@@ -643,6 +653,51 @@ TEST_F(Reconnections, LeaveAbandonedTicketsToTheirCaller)
     EXPECT_EQ(handle, nullptr);
     EXPECT_EQ(ticket.ID, used_again.ID);
     EXPECT_EQ(ticket.server_handle, used_again.server_handle);
+}
+
+// Which the application may disconnect during a connect.
+class OwnHandles : public Reconnections {
+protected:
+    TessaryResult connect(const char *username, TessaryNBTicket *ticket)
+    {
+        return INIT_connectToNonStandardServer("127.0.0.1", username, "secret", "trpc", server.port(), -1, 5, &own, ticket);
+    }
+
+    TessaryServerHandle own{};
+};
+
+TEST_F(OwnHandles, BelongToTheLatestConnect)
+{
+    static std::binary_semaphore is_closed(0), is_connected_again(0);
+    for (const char *call : {"FEAT_getFeatureList", "AUTH_resolveLdapDomain"}) {
+        SCOPED_TRACE(call);
+        server.forget();
+        server.bend(call, {.hold = true, .times = 1});
+        Ticket earlier;
+        ASSERT_EQ(connect("sales/:bob", earlier), TESSARY_RESULT_OK);
+        ASSERT_TRUE(server.wait_for(call));
+        after_next_call = [] {
+            is_closed.release();
+            is_connected_again.acquire();
+        };
+        ASSERT_EQ(INIT_disconnectFromServer(&own, nullptr), TESSARY_RESULT_OK);
+        is_closed.acquire();
+        EXPECT_EQ(connect("ann", nullptr), TESSARY_RESULT_OK);
+        is_connected_again.release();
+        EXPECT_EQ(earlier.result(), TESSARY_RESULT_CONNECTION_FAILED);
+        EXPECT_EQ(INIT_serverIsReady(&own, nullptr), TESSARY_RESULT_OK);
+        EXPECT_STREQ(own.username, "ann");
+        EXPECT_EQ(INIT_disconnectFromServer(&own, nullptr), TESSARY_RESULT_OK);
+    }
+}
+
+// Nobody would release it.
+TEST_F(OwnHandles, GetNoLoginAfterTheirDisconnect)
+{
+    before_next_binding = [](TessaryServerHandle *own) { EXPECT_EQ(INIT_disconnectFromServer(own, nullptr), TESSARY_RESULT_OK); };
+    EXPECT_EQ(connect("ann", nullptr), TESSARY_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(own.username, nullptr);
+    EXPECT_EQ(own.password, nullptr);
 }
 
 std::ptrdiff_t entries(const char *folder)
