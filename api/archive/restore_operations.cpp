@@ -60,7 +60,7 @@ private:
         return children_.size() == contents_.children.size() ? TESSARY_RESULT_OK : TESSARY_RESULT_ITEM_NOT_FOUND;
     }
 
-    // A silent server is waited for once and told of all. After any other failure to answer, each child would take as long.
+    // A silent server is waited for twice and told of all. After any other failure to answer, each child would take as long.
     void set_children_free()
     {
         TessaryServerHandle *const server = session_->server_handle;

@@ -106,6 +106,7 @@ TEST(SilentServers, CostAMoveOnlyWhatWaitsAndEndItOnlyAtTheSecondWait)
         Texts arrived; // when only one call isn't answered
         int waits;     // when the server answers nothing more
         Road road = Road::server;
+        const char *later = ""; // another that isn't answered either, though the server has been heard in between
     };
     const auto move = [](const Silence &silence, bool is_frozen) {
         Stage stage;
@@ -115,17 +116,21 @@ TEST(SilentServers, CostAMoveOnlyWhatWaitsAndEndItOnlyAtTheSecondWait)
         const Texts listed{has_container ? add_container(stage.server, "first", {"a", "b"}) : add_job(stage.server, "first"),
                            add_job(stage.server, "second"), add_job(stage.server, "third"), add_job(stage.server, "fourth")};
         WholeServer &silent = silence.at_source ? stage.server : relocator.there;
+        if (!is_frozen) silent.bend(silence.later, {.silent = true, .times = 1});
         std::atomic<int> waits = 0;
+        std::atomic<bool> is_given_up = false; // and only told
         silent.bend_chosen([&, calls = 0](const Received &call) mutable {
             if (call.name == silence.call) ++calls;
             const bool is_silent = is_frozen ? calls > silence.after : call.name == silence.call && calls == silence.after + 1;
             if (is_silent && !call.one_way) ++waits;
+            if (call.one_way && call.name.starts_with("JOBM_")) is_given_up = true;
             return is_silent ? std::optional(Bend{.silent = true}) : std::nullopt;
         });
         relocator.relocate(listed, neither);
         silent.bend_chosen({});
         EXPECT_EQ(waits, is_frozen ? silence.waits : 1) << silence.call << silence.after;
         if (!is_frozen) {
+            EXPECT_FALSE(is_given_up) << silence.call << silence.after;
             EXPECT_EQ(describe(relocator.there), silence.arrived) << silence.call << silence.after;
         }
     };
@@ -134,9 +139,10 @@ TEST(SilentServers, CostAMoveOnlyWhatWaitsAndEndItOnlyAtTheSecondWait)
         all{"a", "b", "first[a b]", "fourth", "second", "third"};
     const Silence silences[] = {{true, "JOBM_prepareArchiveEx", 0, others, 2, Road::client}, // each job is fetched
                                 {false, "JOBM_unarchiveFromPath", 0, singles, 3, Road::client},
-                                {true, "JOBM_performAction", 0, all, 2},        // the originals are deleted
-                                {false, "JOBM_setJobAttribute", 0, all, 2},     // a copy is hidden
-                                {false, "JOBM_setJobAttribute", 3, others, 3}}; // the copies are tied together
+                                {true, "JOBM_performAction", 0, all, 2},    // the originals are deleted
+                                {false, "JOBM_setJobAttribute", 0, all, 2}, // a copy is hidden
+                                // The copies are tied together, and then deleted.
+                                {false, "JOBM_setJobAttribute", 3, others, 3, Road::server, "JOBM_performAction"}};
     std::vector<std::future<void>> moves;
     for (const Silence &silence : silences)
         for (const bool is_frozen : {false, true}) moves.push_back(std::async(std::launch::async, move, silence, is_frozen));
