@@ -116,6 +116,7 @@ void receive_slowly(Puppet &server, std::span<char> left)
 TEST(SlowLine, IsNoSilence)
 {
     Puppet server;
+    server.take_little_at_once();
     Calls callers;
     auto large = callers.start(server.uid, "large", 600'000, {.idle = 1});
     zorpcore::Bytes rest(server.hear_beginning(Kind::call));
