@@ -102,7 +102,7 @@ protected:
 TEST_F(Connection, BringsEachOfManyThreadsItsOwnReply)
 {
     server.bend("slow", {.answer = Answer::only(7), .hold = true});
-    auto slow = std::async([&] { return call(uid, "slow").code; });
+    auto slow = std::async([&] { return call(uid, "slow", {}, {.total = 100}).code; });
     ASSERT_TRUE(server.wait_for("slow"));
 
     const auto talk = [&](int thread) {
