@@ -11,6 +11,7 @@
 
 #include "certificate.h"
 #include "cipher.h"
+#include "comes_true.h"
 #include "core_calls.h"
 #include "failing_new.h"
 #include "make_frame.h"
@@ -102,7 +103,7 @@ protected:
 TEST_F(Connection, BringsEachOfManyThreadsItsOwnReply)
 {
     server.bend("slow", {.answer = Answer::only(7), .hold = true});
-    auto slow = std::async([&] { return call(uid, "slow").code; });
+    auto slow = std::async([&] { return call(uid, "slow", {}, {.total = 100}).code; });
     ASSERT_TRUE(server.wait_for("slow"));
 
     const auto talk = [&](int thread) {
@@ -390,7 +391,8 @@ TEST(HostileServer, LosesItsConnection)
 TEST(SlowServer, StillGetsWhatWasGivenUpHalfway)
 {
     Puppet server;
-    const std::string text(32 << 20, 'x');
+    server.take_little_at_once();
+    const std::string text(2 << 20, 'x');
     const std::vector<Value> large{Value::of(std::string_view(text))};
     EXPECT_EQ(call(server.uid, "pushed", large, {.total = 1, .one_way = true}).code, ZORPCORE_NO_REPLY);
     const auto tell = [&](const char *name, int32 bulk, const char *fingerprint = nullptr, TessaryNBTicket *ticket = nullptr) {
@@ -424,7 +426,8 @@ TEST(SlowServer, StillGetsWhatWasGivenUpHalfway)
 TEST(SlowServer, NeverGetsWhatWasGivenUpBehindAStalledWrite)
 {
     Puppet server;
-    const std::string text(32 << 20, 'x');
+    server.take_little_at_once();
+    const std::string text(2 << 20, 'x');
     const std::vector<Value> large{Value::of(std::string_view(text))};
     Background stalled([&](TessaryNBTicket *ticket) { return call(server.uid, "stalled", large, {.ticket = ticket}).code; });
     Bytes rest(server.hear_beginning(Kind::call));
@@ -445,7 +448,8 @@ TEST(SlowServer, NeverGetsWhatWasGivenUpBehindAStalledWrite)
 TEST(SlowServer, CannotHaveGotWhatStillWaitedWhenItWent)
 {
     Puppet server;
-    const std::string text(32 << 20, 'x');
+    server.take_little_at_once();
+    const std::string text(2 << 20, 'x');
     auto stalled =
         std::async(std::launch::async, [&] { return call(server.uid, "x", {Value::of(std::string_view(text))}).code; });
     server.hear_beginning(Kind::call);
@@ -459,6 +463,7 @@ TEST(SlowServer, CannotHaveGotWhatStillWaitedWhenItWent)
 TEST(SlowServer, DelaysNobodyWhoHasAReply)
 {
     Puppet server;
+    server.take_little_at_once();
     std::vector<std::future<Result>> waiting;
     std::vector<std::uint32_t> numbers;
     const auto start_call = [&](const std::vector<Value> &arguments) {
@@ -471,7 +476,7 @@ TEST(SlowServer, DelaysNobodyWhoHasAReply)
         numbers.push_back(server.call);
     }
     std::this_thread::sleep_for(50ms); // until they sleep
-    const std::string text(32 << 20, 'x');
+    const std::string text(2 << 20, 'x');
     start_call({Value::of(std::string_view(text))});
     server.hear_beginning(Kind::call);
 
@@ -489,17 +494,17 @@ TEST(SlowServer, DelaysNobodyWhoHasAReply)
 TEST(SlowServer, IsHeardThoughItTakesNothing)
 {
     Puppet server;
+    server.take_little_at_once();
     auto reading = std::async(std::launch::async, [&] { return call(server.uid, "x").code; });
     server.hear(Kind::call);
-    const std::string text(32 << 20, 'x');
+    const std::string text(2 << 20, 'x');
     EXPECT_EQ(call(server.uid, "pushed", {Value::of(std::string_view(text))}, {.total = 1, .one_way = true}).code,
               ZORPCORE_NO_REPLY);
     server.say(Kind::reply, server.call, [](Writer &to) { to.number(5); });
     EXPECT_EQ(reading.get(), 5);
     std::this_thread::sleep_for(50ms);
     server.say(Kind::status, 0, [](Writer &to) { to.number(1); });
-    for (int i = 0; i < 200 && !check_monitor_host_status(server.uid); ++i) std::this_thread::sleep_for(10ms);
-    EXPECT_EQ(check_monitor_host_status(server.uid), 1);
+    EXPECT_TRUE(comes_true([&] { return check_monitor_host_status(server.uid) == 1; }));
 }
 
 // --- Events

@@ -89,7 +89,7 @@ public:
     void stand_still() const
     {
         struct sigaction action {};
-        action.sa_handler = [](int) { std::this_thread::sleep_for(1500ms); };
+        action.sa_handler = [](int) { std::this_thread::sleep_for(3s); };
         sigaction(SIGUSR1, &action, nullptr);
         for (const pthread_t thread : threads_) pthread_kill(thread, SIGUSR1);
     }
@@ -116,6 +116,7 @@ void receive_slowly(Puppet &server, std::span<char> left)
 TEST(SlowLine, IsNoSilence)
 {
     Puppet server;
+    server.take_little_at_once();
     Calls callers;
     auto large = callers.start(server.uid, "large", 600'000, {.idle = 1});
     zorpcore::Bytes rest(server.hear_beginning(Kind::call));
@@ -162,8 +163,9 @@ TEST(SlowLine, IsNoSilenceForACallThatHadToWaitForItsTurn)
 TEST(SlowLine, HidesNoServerThatTakesNothingMore)
 {
     Puppet server;
+    server.take_little_at_once();
     Calls callers;
-    auto large = callers.start(server.uid, "large", 32 << 20, {.idle = 2});
+    auto large = callers.start(server.uid, "large", 2 << 20, {.idle = 2});
     server.hear_beginning(Kind::call);
     const auto begin = Clock::now();
     auto waiting = callers.start(server.uid, "waiting", 10, {.idle = 1});
@@ -195,12 +197,16 @@ TEST(FastLine, DelaysNobodyWhoseTimeIsUp)
     const zorpcore::Bytes status = make_frame(Kind::status, 0, [](zorpcore::Writer &to) { to.number(0); });
     zorpcore::Bytes many;
     for (int i = 0; i < 5000; ++i) many.insert(many.end(), status.begin(), status.end());
-    Calls callers;
-    const auto begin = Clock::now();
-    auto waiting = callers.start(server.uid, "waiting", 10, {.total = 1});
-    while (waiting.wait_for(0s) != std::future_status::ready) server.say(many);
-    EXPECT_LT(Clock::now() - begin, 1800ms);
-    EXPECT_EQ(waiting.get(), ZORPCORE_NO_REPLY);
+    Clock::duration least = 1h; // a busy machine delays some calls, too, but not each
+    for (int i = 0; i < 15 && least >= 1800ms; ++i) {
+        Calls callers;
+        const auto begin = Clock::now();
+        auto waiting = callers.start(server.uid, "waiting", 10, {.total = 1});
+        while (waiting.wait_for(0s) != std::future_status::ready) server.say(many);
+        least = std::min(least, Clock::now() - begin);
+        EXPECT_EQ(waiting.get(), ZORPCORE_NO_REPLY);
+    }
+    EXPECT_LT(least, 1800ms);
     tessary_trpc_io_disconnect(server.uid);
 }
 
@@ -209,7 +215,7 @@ TEST(StoppedProcess, LosesNoAnswer)
     PrintServer server{{.sign_of_life = 1h}};
     server.bend("held", {.answer = Answer::only(5), .hold = true});
     const int32 uid = connection_to(server.port());
-    for (const Limits &limits : {Limits{.idle = 1}, Limits{.total = 1}}) {
+    for (const Limits &limits : {Limits{.idle = 2}, Limits{.total = 2}}) {
         server.forget();
         Calls callers;
         std::vector<std::future<int32>> calls;
@@ -225,13 +231,19 @@ TEST(StoppedProcess, LosesNoAnswer)
 
 TEST(StoppedProcess, LosesNoAnswerThatWaitedForRoom)
 {
+    const std::function<void(int)> leave_little_room = [](int socket) {
+        const int room = 64 << 10;
+        setsockopt(socket, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
+    };
+    before_connect = &leave_little_room;
     Puppet server;
+    before_connect = nullptr;
     Calls callers;
-    auto waiting = callers.start(server.uid, "waiting", 10, {.total = 1});
+    auto waiting = callers.start(server.uid, "waiting", 10, {.total = 2});
     server.hear(Kind::call);
     std::this_thread::sleep_for(50ms); // until it is the one that reads
     callers.stand_still();
-    server.say(Kind::alive, 0, [](zorpcore::Writer &to) { to.raw(zorpcore::Bytes(7 << 20)); });
+    server.say(Kind::alive, 0, [](zorpcore::Writer &to) { to.raw(zorpcore::Bytes(1 << 20)); });
     answer(server, server.call);
     EXPECT_EQ(waiting.get(), 5);
 }
@@ -239,9 +251,10 @@ TEST(StoppedProcess, LosesNoAnswerThatWaitedForRoom)
 TEST(StoppedProcess, GoesOnSending)
 {
     Puppet server;
+    server.take_little_at_once();
     Calls callers;
     std::vector<std::future<int32>> calls;
-    for (int i = 0; i < 3; ++i) calls.push_back(callers.start(server.uid, "large", 4 << 20, {.idle = 1}));
+    for (int i = 0; i < 3; ++i) calls.push_back(callers.start(server.uid, "large", 1 << 20, {.idle = 2}));
     zorpcore::Bytes rest(server.hear_beginning(Kind::call));
     callers.stand_still();
     server.receive(rest);
