@@ -254,7 +254,8 @@ void Introduction::name_application()
 void Introduction::fetch_fingerprints()
 {
     CoreBlock list;
-    // The list may take long, but not in silence: until it is there no call and no disconnect gets through.
+    // The list may take long, but not in silence: until it is there the application's calls don't get through, nor does a
+    // disconnect of its own handle.
     const int32 idle_seconds = read(record_->idle_timeout_secs);
     const int32 code = service_call(handle_, "trpc_get_fingerprints", nullptr, 256, connecting_.ticket, &list, idle_seconds);
     DEBUG_TRACE("CHECKPOINT 14... (get_fingerprints r=%d)\n", code);

@@ -153,7 +153,8 @@ ZORP_CLIENT TessaryResult INIT_connectUTF8_auto(
 
 /* These four make one attempt, with a record of yours as the handle. It needn't be initialised, must stay in place, and is
  * closed with INIT_disconnectFromServer, which may give TESSARY_RESULT_BUSY while the connect runs; one that is connected
- * already is refused with -12. The parameters are those of INIT_connect, with NULL or -1 for what a variant lacks. */
+ * already is refused with -12. Before the connect has ended, the record can be connected again only after a disconnect that gave
+ * 0. The parameters are those of INIT_connect, with NULL or -1 for what a variant lacks. */
 ZORP_CLIENT TessaryResult INIT_connectToServer(
     const char *hostname,
     const char *username,
