@@ -257,7 +257,11 @@ void Introduction::fetch_fingerprints()
     // The list may take long, but not in silence: until it is there the application's calls don't get through, nor does a
     // disconnect of its own handle.
     const int32 idle_seconds = read(record_->idle_timeout_secs);
-    const int32 code = service_call(handle_, "trpc_get_fingerprints", nullptr, 256, connecting_.ticket, &list, idle_seconds);
+    const auto fetch = [&] {
+        return service_call(handle_, "trpc_get_fingerprints", nullptr, 256, connecting_.ticket, &list, idle_seconds);
+    };
+    int32 code = fetch();
+    if (code == ZORPCORE_NO_REPLY && keeps_silent(handle_)) code = fetch(); // it may only have stood still for some seconds
     DEBUG_TRACE("CHECKPOINT 14... (get_fingerprints r=%d)\n", code);
     if (code > 0) {
         DEBUG_TRACE("CHECKPOINT 16...\n");

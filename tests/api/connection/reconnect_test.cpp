@@ -171,10 +171,14 @@ TEST_F(Reconnections, GetOverAServerThatKeepsSilentAtTheLastQuestion)
 {
     Kept kept(usual());
     ASSERT_TRUE(kept.comes());
-    ASSERT_EQ(INIT_setIdleTimeout(kept.handle(), 1, nullptr), TESSARY_RESULT_OK);
-    server.bend("trpc_get_fingerprints", {.silent = true, .times = 1});
+    ASSERT_EQ(INIT_setIdleTimeout(kept.handle(), 3, nullptr), TESSARY_RESULT_OK);
+    server.forget();
+    server.bend("trpc_get_fingerprints", {.silent = true, .times = 3});
     server.cut_connections();
     EXPECT_TRUE(kept.has_come_again());
+    std::vector<int> over;
+    for (const auto &question : server.log("trpc_get_fingerprints")) over.push_back(question.connection);
+    EXPECT_THAT(over, testing::ElementsAre(2, 2, 3, 3)); // a pause costs no attempt, but a longer silence does
 }
 
 // Before, the server doesn't know in which encoding the application writes and reads.
