@@ -170,7 +170,7 @@ private:
 
     TessarySessionHandle *const destination_;
     const SameConnection connection_{destination_->server_handle}; // which isn't re-established
-    TwoWaits waits_{destination_->server_handle};                  // half of the steps there are for tidying up
+    TwoWaits waits_{destination_->server_handle};                  // for all steps there, many of which only tidy up
     const std::vector<ListedJob> &listed_;
     std::vector<Entry> entries_;
     std::vector<Outcome> outcomes_;                          // of the entries
